@@ -92,7 +92,7 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
 void BaseTagCreationBehaviour::OnDestroyed() {
   DestroyNow(_tagPreview);
   auto* const tags = FindComponent<ISceneTags>();
-  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // the server may have stored the tag
+  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // shows the tag if the server has stored it
 }
 
 void BaseTagCreationBehaviour::CreateStates() {
@@ -103,7 +103,7 @@ void BaseTagCreationBehaviour::CreateStates() {
   };
   addStateWithScreen(State::PositionTranslation, &PositionTranslationScreen->Object());
   addStateWithScreen(State::ContentEditing, &Content->Object());
-  // The preview is hidden, because it might cover the object that the user photographs or aims at.
+  // Adds a state that hides the tag's preview, because it might cover the object that the user photographs or aims at.
   const auto addStateWithoutPreview = [this](State state, const Ref<SceneObject>& screen) {
     const auto showScreen = [screen](bool isVisible) {
       return [screen, isVisible](BaseTagCreationBehaviour& tagScreen) {
@@ -164,7 +164,7 @@ void BaseTagCreationBehaviour::TypeChanged(TagType type) {
   PreviewInstance().Get<MobileTagController>()->ChangeTagType(type);
 }
 
-// The previous photo is kept until the new one exists.
+// Takes a new photo. The previous photo is kept until the new one is complete.
 void BaseTagCreationBehaviour::TakePhoto() {
   CapturingScreen->SetActive(false);
   Task<> screenshot(_photo.MakeScreenshot());
@@ -241,11 +241,11 @@ void BaseTagCreationBehaviour::Submit(std::function<Routine()> send, const char*
                  .WaitsForResponse = true});
 }
 
-// ---- template ----
+// ---- functions that build the screens ----
 
 namespace {
 
-// Adds the button that takes the photo, and the one that goes back to the form.
+// Adds the screen for the photo, with one button that takes it and one that goes back to the form.
 void AddPhotoScreen(SceneObject& screen, BaseTagCreationBehaviour& tagScreen) {
   constexpr float SIZE = 80;
   SceneObject& photoScreen = AddRectangle(screen, "Capturing");

@@ -49,7 +49,7 @@ class BaseTagCreationBehaviour : public Component {
   using Event = TagCreationEvent;
   static constexpr const char *IMAGE_MEDIA_TYPE = "TagsImage", *AUDIO_MEDIA_TYPE = "TagsAudio";
 
-  plom::Event<> OnCloseRequested;  // raised once, after sending or discarding
+  plom::Event<> OnCloseRequested;  // the tag was sent or discarded; raised only once
 
   // Set by the function that builds the screen.
   Ref<CameraTranslationControl> PositionTranslationScreen;
@@ -70,16 +70,16 @@ class BaseTagCreationBehaviour : public Component {
  protected:
   BaseTagCreationBehaviour();
 
-  virtual void SetupFsmTransitions() = 0;  // from choosing the position to sending
+  virtual void SetupFsmTransitions() = 0;  // for the states from choosing the position to sending
   virtual void Discard() = 0;
 
   SceneObject& PreviewInstance();  // the tag's preview in the scene; created on first use
   // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
   // the step before: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
   void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
-  // Uploads the photo and the voice message, unless they are on the server already.
+  // Uploads the photo and the voice message, except files that an earlier attempt has already uploaded.
   Routine UploadMedia();
-  // Returns the tag as the user has entered it, without a location.
+  // Returns the tag with the content that the user has entered, but without a location.
   TagsApiClient::Tag CreateTagData() const;
   GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
   void CreateTag(const TagPtr& tag) const;
@@ -91,7 +91,7 @@ class BaseTagCreationBehaviour : public Component {
   const LogPtr _log;
   TagType _tagType = TagType::Comment;
   std::shared_ptr<void> _reliefToken;  // keeps the relief of the ground visible
-  PlacemarkPtr _linkedPlacemark;       // may be null
+  PlacemarkPtr _linkedPlacemark;       // null if the tag is not linked to a placemark
   ScreenshotCreator _photo;
   Sending _sending{*this};
 

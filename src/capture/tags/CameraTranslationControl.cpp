@@ -15,7 +15,7 @@ constexpr double NO_START = std::numeric_limits<double>::infinity();
 
 std::string FormatMetres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
-// In landscape, the button is beside the other widgets. So the panel is low, and does not cover the object.
+// Places the button beside the other widgets in landscape. The panel is then low, and does not cover the object.
 void ArrangePanel(SceneObject& panel) {
   constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
@@ -29,7 +29,7 @@ void ArrangePanel(SceneObject& panel) {
 
 void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
-// Changes the object's distance. An object that is already outside the limits does not jump to them.
+// Changes the object's distance within its limits. If the object is already outside, it does not jump to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
   _followStartSeconds =
       std::min(_followStartSeconds, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
@@ -66,7 +66,7 @@ void CameraTranslationControl::OnEveryFrame() {
   if (_movedObject && CurrentClock().FrameSeconds() >= _followStartSeconds) FollowCamera();
 }
 
-// The object snaps to a detected surface if that is close to it.
+// Places the object in front of the camera, or on a detected surface if one is close to this point.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();

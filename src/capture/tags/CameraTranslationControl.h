@@ -12,7 +12,7 @@ class CameraTranslationControl : public Component {
  public:
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres; limits for swipes
 
-  // The screen that uses this control handles the buttons.
+  // The widgets of this control. The screen that uses it handles the buttons.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
   Ref<PointerGesture> TouchArea;  // receives the swipes; set it before the first activation
   Ref<Button> NextButton, CloseButton;
@@ -36,10 +36,10 @@ class CameraTranslationControl : public Component {
   Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
   float _cameraDistance = MIN_DISTANCE;
-  double _followStartSeconds = 0;  // from then on, the object follows the camera
+  double _followStartSeconds = 0;  // the object follows the camera from this time on
 };
 
-// Adds the screen, hidden at first.
+// Adds the screen on which the user places an object. It is hidden at first.
 CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption);
 
 }  // namespace plom

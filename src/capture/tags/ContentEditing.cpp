@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr float COMMENT_HEIGHT = 84;  // minimum; the field grows with its text
+constexpr float COMMENT_HEIGHT = 84;  // minimum height; the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
 InputField& AddComment(SceneObject& list) {

@@ -26,7 +26,7 @@ PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
   return controller ? controller->PlacemarkViewModel : nullptr;
 }
 
-// While the user presses the button, the placemark does not change, because the phone may shake.
+// Follows the cursor, but not while the user presses the button: this may shake the phone and move the cursor.
 void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();

@@ -23,7 +23,7 @@ class LinkerTagController : public Component {
   void OnEveryFrame() override;
 
  private:
-  PlacemarkPtr DisplayedPlacemark() const;  // in the bubble; may be null
+  PlacemarkPtr DisplayedPlacemark() const;  // the one in the bubble; may be null
 
   Ref<ICursorState> _cursorState;
   Ref<SceneObject> _lastHitObject;
@@ -40,7 +40,7 @@ class LinkedPlacemarkPreviewController : public Component {
   Ref<TextGraphic> PlacemarkName, PlacemarkId;  // hidden if empty
 
   void Show(const PlacemarkBaseDataViewModel& model);
-  void Show(const std::string& id);  // for a placemark that is not loaded
+  void Show(const std::string& id);  // shows only the id, for a placemark that is not loaded
   void Hide() { Pair->SetIsMediaRecorded(false); }
   bool IsPreviewActive() const { return Pair->IsMediaRecorded(); }
 

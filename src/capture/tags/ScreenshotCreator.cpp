@@ -4,7 +4,7 @@
 
 namespace plom {
 
-// This object must outlive the routine.
+// Do not destroy this object while the routine is running.
 Routine ScreenshotCreator::MakeScreenshot() {
   RoutineOf<Image> capture = CaptureScreenshot();
   co_yield capture;

@@ -10,7 +10,7 @@ namespace plom {
 
 class ScreenshotCreator {
  public:
-  std::string ScreenshotData;  // JPG; empty without a photo, or if it was loaded from the server
+  std::string ScreenshotData;  // JPG; empty if there is no photo, or if it came from the server
   TexturePtr Screenshot;       // may be null
   std::string Address;         // URL of the uploaded photo, or empty
 

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-// Yields only a pointer to the response, because copying a large file takes too long for one frame.
+// Downloads a file. Yields a pointer to the response, because copying a large file would delay the frame.
 RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = HttpRequest().MaxResponseBytes) {
   HttpRequest request;
   request.Url = std::move(url);

@@ -15,7 +15,7 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // until it follows the camera
+  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // start position
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
 }
 
@@ -29,8 +29,8 @@ void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
-// Stores the tag's location. In the first seconds after the phone was unlocked, the scene may still have the position
-// of the last site. CaptureLocator corrects the location later.
+// Stores the tag's location, and lets CaptureLocator correct it later: in the first seconds after the phone was
+// unlocked, the scene may still have the position of the last site.
 void TagCreationController::StoreLocation(const Vector3& point) {
   _tagLocation = GetTagGeocoordinate(point);
   Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {

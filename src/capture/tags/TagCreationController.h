@@ -17,7 +17,7 @@ class TagCreationController : public BaseTagCreationBehaviour {
   void StoreLocation(const Vector3& point);
   Routine SubmitTag();
 
-  GeoCoordinate _tagLocation;  // stored when the user has placed the tag: the scene may move during the input
+  GeoCoordinate _tagLocation;  // stored when the user places the tag, because the scene may move later
 };
 
 void BuildTagCreation(SceneObject& root);

@@ -23,7 +23,7 @@ ObjectType ObjectTypeOf(const std::string& text) {
   return ObjectType::Unknown;
 }
 
-// Returns the placemark to which the tag is linked. If it is not loaded, the result has only the values from the tag.
+// Returns the placemark to which the tag is linked. If it is not loaded, only the values that the tag contains are set.
 PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
   if (tag.ObjectId.empty() || !tag.DataSourceId) return nullptr;
   if (const auto loaded = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
@@ -51,7 +51,7 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   TypeChanged(tag->Type);
   _possibleServerContents = {CreateTagData()};
   HideTag();
-  // The marker may have been removed from the scene while the tag's card was open.
+  // Places the preview at the marker. If this was removed while the tag's card was open, uses the stored location.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
   PreviewInstance().SetPosition(_tagMarker ? _tagMarker->Object().Position()
                                            : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
@@ -63,7 +63,7 @@ void TagEditingController::HideTag() {
   if (_tagMarker) _tagMarker->Object().SetActive(false);
 }
 
-// Hides the tag's new marker, too, if the scene has reloaded its tags, for example because the user walks on.
+// Also hides the tag's new marker if the scene has reloaded its tags, for example because the user walks on.
 void TagEditingController::OnEveryFrame() {
   if (_isTagHidden && !_tagMarker) HideTag();
 }
@@ -149,7 +149,7 @@ Routine TagEditingController::SubmitLocation() {
   co_yield update;
 }
 
-// Reloads the tag first, because a colleague may have changed or deleted it.
+// Sends the changed tag. Reloads it from the server first, because a colleague may have changed or deleted it.
 Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());

@@ -8,7 +8,7 @@ namespace plom {
 
 class TagEditingController : public BaseTagCreationBehaviour {
  public:
-  // Call one of these methods before the first frame.
+  // Call one of these methods before the first frame: to move the tag, or to edit its content.
   void InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState);
   void InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState);
 
@@ -27,17 +27,17 @@ class TagEditingController : public BaseTagCreationBehaviour {
   Routine SubmitContent();
   Routine SubmitLocation();
   Routine UpdateTag(std::optional<GeoCoordinate> newLocation);
-  // Returns the tag as in the form. Fields that the user has not changed have the values of the server.
+  // Returns the tag to send: the fields that the user has changed, and all other fields as they are on the server.
   TagsApiClient::Tag MergeWithServerTag(const TagViewModel& serverTag) const;
   void Close(const TagPtr& tagToShow);  // opens the card of this tag, unless it is null
 
-  TagPtr _tag;  // as last received from the server or sent to it
-  // The content of the form when it was opened, and at each attempt with an unknown outcome. If a field still has the
-  // same value as in all of them, the user has not changed it.
+  TagPtr _tag;  // the tag as last received from the server or sent to it
+  // The form's content when it was opened, and at each attempt to send it that had an unknown outcome. A field counts
+  // as unchanged if it still has the same value as in all of these.
   std::vector<TagsApiClient::Tag> _possibleServerContents;
-  Ref<TagPreviewController> _tagMarker;  // in the scene; hidden while this screen is open
+  Ref<TagPreviewController> _tagMarker;  // the tag's marker in the scene; hidden while this screen is open
   bool _isTagHidden = false;
-  bool _isDeleted = false;     // on the server, by a colleague
+  bool _isDeleted = false;     // true if a colleague has deleted the tag on the server
   Ref<SceneObject> _ghostTag;  // a transparent copy at the old position, while the user moves the tag
 };
 

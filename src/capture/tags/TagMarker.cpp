@@ -70,7 +70,7 @@ void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
   _tag = &tag;
 }
 
-// The whole line has the same width on the screen.
+// Draws the line with the same width on the screen along its whole length: it is wider where it is farther away.
 void LineToSurfaceDrawer::OnEveryFrame() {
   constexpr float WIDTH = 0.006f;  // metres per metre of distance
   if (!_tag || !_surface) return;

@@ -17,7 +17,7 @@ class MobileTagController : public TagPreviewController {
 // Shows a vertical bar between the tag and the ground while the cursor is on the tag.
 class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
-  // Builds the bar, which should have an IDepthIndicatorController. If DepthIndicator is null, no bar is shown.
+  // The function that builds the bar, which should have an IDepthIndicatorController. If it is null, no bar is shown.
   inline static Template DepthIndicator = nullptr;
 
   std::optional<double> GetDepth() const override;
@@ -46,7 +46,7 @@ class LineToSurfaceDrawer : public Component {
 
 // Builds the marker of a tag. SceneTags::Marker needs this function.
 void BuildTagMarker(SceneObject& root);
-// Only the sign, for a preview. It does not react to taps, and the cursor ignores it.
+// Builds only the sign, for the preview of a tag. It does not react to taps, and the cursor ignores it.
 void BuildTagSign(SceneObject& root);
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface);
 

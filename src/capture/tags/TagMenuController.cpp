@@ -70,7 +70,7 @@ void TagMenuController::ShowPhotoPreview() {
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
 
-// In portrait the card is below the scene, in landscape beside it.
+// Places the card: below the scene in portrait, beside the scene in landscape.
 void TagMenuController::OnEveryFrame() {
   constexpr float LANDSCAPE_WIDTH = 0.5f;  // fraction of the screen
   const Vector2 screen = ScreenSize();
@@ -78,13 +78,13 @@ void TagMenuController::OnEveryFrame() {
   if (Panel->AnchorMax().x != rightAnchor) Panel->SetAnchors({0, 0}, {rightAnchor, 0});
 }
 
-// ---- template ----
+// ---- functions that build the card ----
 
 namespace {
 
 constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
 
-// Closes the card after a flick down on this part, unless the flick can scroll the part.
+// Lets the user close the card by a flick down on this part. If the part can be scrolled, the flick only scrolls it.
 void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
     const auto* view = part.Get<ScrollView>();
@@ -197,7 +197,7 @@ void BuildTagMenu(SceneObject& root) {
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
-  // The tag will be deleted when the card closes, so the user cannot edit or move it.
+  // While the user has chosen to delete the tag, hides the buttons for editing and moving. Closing the card deletes it.
   menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isOn) { SetRowActive(row, !isOn); });
   AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);

@@ -10,7 +10,7 @@ namespace plom {
 
 class TagMenuController : public Component {
  public:
-  GuidEvent TagUpdateRequested, TagMoveRequested;  // with the tag's id
+  GuidEvent TagUpdateRequested, TagMoveRequested;  // argument: the tag's id
   Event<> PanelHidden;                             // raised by Close()
 
   // Set by the function that builds the screen.
@@ -23,7 +23,7 @@ class TagMenuController : public Component {
 
   void Initialize(const TagPtr& tag);
   const Guid& Id() const { return _tag->Id; }
-  // Called when the user closes the card. Deletes the tag if ResolveToggle is on.
+  // Closes the card. If the user has switched ResolveToggle on, this also deletes the tag.
   void Close();
   void ShowPhotoPreview();
   void HidePhotoPreview();

@@ -8,10 +8,10 @@ namespace plom {
 
 class ButtonPairController : public Component {
  public:
-  Ref<SceneObject> Button, ButtonPreview;  // one of them is visible
+  Ref<SceneObject> Button, ButtonPreview;  // only one of them is visible
 
-  Ref<plom::Button> AddButton;                    // the whole Button
-  Ref<plom::Button> PreviewButton, RemoveButton;  // the whole ButtonPreview, and the cross on it
+  Ref<plom::Button> AddButton;                    // covers Button completely
+  Ref<plom::Button> PreviewButton, RemoveButton;  // covers ButtonPreview; the cross on it
   Ref<ImageGraphic> Picture;                      // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
 

@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// Adds a container that fills the screen, for the widgets of one step. It is hidden at first.
+// Adds a container for the widgets of one step, such as taking a photo. It fills the screen, and is hidden at first.
 SceneObject& AddCameraScreen(SceneObject& screen, std::string name);
 
 // Adds a round white button near the lower edge. It has a disc inside, or a square if it stops a recording.

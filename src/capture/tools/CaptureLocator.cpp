@@ -12,9 +12,9 @@
 namespace plom {
 namespace {
 
-// Limits since the last pose of the capture. Beyond them, its position and heading are no longer corrected.
+// A photo's position is final after this time, or when the user is farther away. Videos count from their end.
 constexpr double MAX_SECONDS = 60, MAX_DISTANCE = 10;  // metres
-// For this time after the application has come to the foreground, fixes may be old or wrong.
+// After the application has come to the foreground, GNSS needs this time. Until then, fixes may be old or wrong.
 constexpr double GNSS_START_SECONDS = 15;
 constexpr double MAX_WALKING_SPEED = 2;  // metres per second
 
@@ -22,8 +22,8 @@ bool HasJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_ST
 
 bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsLost(); }
 
-// Like LocateUser(), but if the scene is uncertain, uses GNSS even if it does not clearly contradict the scene. While
-// tracking is lost, or the application has just resumed, there is no difference to LocateUser().
+// Returns the user's position like LocateUser(). But if the scene is uncertain, also uses a fix that does not clearly
+// contradict it, unless tracking is lost or the application has just resumed.
 LocationEstimate LocateForCorrection() {
   const LocationEstimate estimate = LocateUser();
   return estimate.Source == LocationSource::None && !HasJustResumed() && !IsTrackingLost() ? LocateByGnss() : estimate;
@@ -52,14 +52,14 @@ CaptureLocator::PhonePose CaptureLocator::PhonePose::Current() {
           MainCamera().Heading()};
 }
 
-// After GNSS_START_SECONDS, only one fix is compared: until a later fix, the phone may have been moved, as in a car.
+// True if this pose gives a better position. GNSS is compared only once after its start: the user may drive away later.
 bool CaptureLocator::Pending::IsBetterPosition(const UserPose& userPose) {
   if (userPose.Estimate.Source == LocationSource::Scene) return true;
   if (userPose.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
   HasCheckedGnss = !HasJustResumed();
   const double difference = GpsUtils::GetDistance(userPose.Locate(Point).Place, Estimate.Place);
   const double fixError = ErrorBound(userPose.Estimate.Fix);
-  // Without tracking, the user may have walked to the fix since the capture.
+  // While tracking is lost, the fix only counts if it is too far away to be reached on foot since the capture.
   if (IsTrackingLost()) {
     const double secondsSince = CurrentClock().MonotonicSeconds() - CapturePose->Seconds;
     return fixError + MAX_WALKING_SPEED * secondsSince < difference;
@@ -71,7 +71,7 @@ bool CaptureLocator::Pending::IsBetterPosition(const UserPose& userPose) {
   return fixError + offsetError < std::max(ErrorBound(Estimate.Fix), difference);
 }
 
-// Returns false if the user's current pose gives no better values.
+// Updates position and heading if the user's current pose gives better values. Returns false if it does not.
 bool CaptureLocator::Pending::ImproveEstimate(const UserPose& userPose) {
   constexpr double FULL_TURN = 360;
   const bool isBetterPosition = IsBetterPosition(userPose),
@@ -96,7 +96,7 @@ bool CaptureLocator::Pending::IsFinal() const {
           glm::distance(CapturePose->Position, SingletonOf<TrackingWatch>().PositionWithoutJumps()) > MAX_DISTANCE);
 }
 
-// Tracking works again, and has corrected the phone's pose. Corrects the captured point in the same way.
+// Called when tracking works again and has corrected the phone's pose. Corrects the captured point in the same way.
 void CaptureLocator::Pending::CorrectPose(const PhonePose& wrong, const PhonePose& right) {
   const double turn = right.Heading - wrong.Heading;
   Point = right.Position + FromEuler({0, static_cast<float>(turn), 0}) * (Point - wrong.Position);
@@ -150,7 +150,7 @@ void CaptureLocator::OnEndOfFrame() {
   const UserPose userPose{LocateForCorrection()};
   if (isTrackingLost && userPose.Estimate.Source != LocationSource::Gnss) return;
   for (Pending& pending : _correctablePositions) {
-    if (isTrackingLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
+    if (isTrackingLost && !pending.IsWaitingForTracking) continue;  // the user's path since the capture is unknown
     if (pending.IsWaitingForTracking && !isTrackingLost) pending.CorrectPose(previousPose, _lastFramePose);
     if (pending.ImproveEstimate(userPose)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
   }

@@ -17,12 +17,12 @@ namespace plom {
 
 class CaptureLocator : public Component {
  public:
-  // The heading is the phone's at the time of the capture, in degrees clockwise from north.
+  // Receives an estimate, and the phone's heading at the time of the capture, in degrees clockwise from north.
   using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
   // Call it before each photo, video or scan. The other methods then belong to this capture.
   void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
-  // Calls the listener with the phone's current position: at once, and again whenever a better estimate is available.
+  // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
   void Locate(Listener listener);
   void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
   void UpdateCapturePose();  // call it while a video is recorded: the limits of time and distance count from this pose
@@ -39,7 +39,7 @@ class CaptureLocator : public Component {
     static PhonePose Current();
   };
   struct UserPose;
-  // A position that may still be corrected.
+  // The position of a photo, video or scan that may still be corrected.
   struct Pending {
     Listener OnLocated;
     std::shared_ptr<const PhonePose> CapturePose;  // the last pose of the same capture

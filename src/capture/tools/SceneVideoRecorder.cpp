@@ -30,7 +30,7 @@ bool SceneVideoRecorder::HasFreeSpace() const {
 }
 
 Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
-  const auto drawing = DrawEveryFrame();  // otherwise the camera image may be outdated
+  const auto drawing = DrawEveryFrame();  // draws each frame, so that the camera image is up to date
   while (recorder->_failure.empty() && recorder->HasFreeSpace()) {
     co_yield EndOfFrame{};
     recorder->AddFrame();

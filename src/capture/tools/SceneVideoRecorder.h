@@ -10,14 +10,14 @@
 
 namespace plom {
 
-// The format of all videos in notes and reality captures.
+// The format of all videos that the user records for notes and as recordings of a site.
 inline constexpr VideoFormat PORTRAIT_VIDEO_FORMAT{
     .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
 
 class SceneVideoRecorder : public Component {
  public:
-  // If the disk has less free space, recording stops. The rest is needed to finish the video, and to save its preview
-  // and the list of recordings: on a full disk, the complete video would be lost.
+  // Recording stops if the disk has less free space than this. The rest is needed to finish the video, and to save its
+  // preview and the list of recordings. On a full disk, the complete video would be lost.
   std::uintmax_t MinFreeBytes = std::uintmax_t{16} << 20;
 
   bool HasFreeSpace() const;  // at least MinFreeBytes; scans check this too
@@ -25,7 +25,7 @@ class SceneVideoRecorder : public Component {
   // Starts a new file in the phone's data folder, and discards a video that is still being recorded. Throws an
   // exception with a readable text if recording cannot start.
   void Start(const VideoFormat& format);
-  // False also when recording has stopped by itself, after a failure or without enough free space. Then call Finish().
+  // Also false if recording has stopped by itself after a failure or on a nearly full disk. Then call Finish().
   bool IsRunning() const { return _recordingRoutine.IsRunning(); }
 
   const std::filesystem::path& File() const { return _videoFile; }  // of the current video; created by Finish()

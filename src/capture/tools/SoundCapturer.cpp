@@ -15,7 +15,7 @@ constexpr int SAMPLES_PER_SECOND = 44100;
 constexpr int PCM_FORMAT = 1, SAMPLE_BYTES = 2;
 constexpr float FULL_SCALE = 32767;
 
-// WAV files store the lowest byte first.
+// Appends the number's lowest byte first, as WAV files require. The size is in bytes.
 void AppendInteger(std::string& bytes, std::uint32_t number, int size) {
   for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> (8 * i));
 }

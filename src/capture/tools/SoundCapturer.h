@@ -27,8 +27,8 @@ class SoundCapturer {
   bool _isRecording = false;
 };
 
-// For WAV files with 16-bit samples. DecodeWav throws std::runtime_error for other files. If the samples are cut off,
-// it returns the first part of the sound.
+// Convert between a sound and a WAV file with 16-bit samples. DecodeWav throws std::runtime_error for other files. If
+// the end of the file is missing, it returns the first part of the sound.
 std::string EncodeWav(const SoundClip& clip);
 SoundClip DecodeWav(std::string_view bytes);
 

@@ -62,7 +62,7 @@ void VoiceRecordController::OnEveryFrame() {
   if (StopsAtMaxLength ? seconds >= maxSeconds : seconds > maxSeconds) StopRecording();
 }
 
-// In the background, the application cannot use the microphone.
+// Stops recording when the user leaves the application, because it cannot use the microphone in the background.
 void VoiceRecordController::OnPause(bool isPaused) {
   if (isPaused) StopRecording();
 }

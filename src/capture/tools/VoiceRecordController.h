@@ -11,9 +11,9 @@ namespace plom {
 
 class VoiceRecordController : public Component {
  public:
-  Event<> StopAudioRecording;    // after each recording, and if it could not start
-  Event<> CancelationRequested;  // permission was refused
-  // Explains how to grant the permission. Hides the form until the user closes the explanation.
+  Event<> StopAudioRecording;    // raised after each recording, and if none could start
+  Event<> CancelationRequested;  // the user has refused the permission
+  // Explains how to grant the permission for the microphone. Hides the form until the user closes the explanation.
   void ShowPermissionScreen(SceneObject& form);
 
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
@@ -21,7 +21,7 @@ class VoiceRecordController : public Component {
   std::string Address;                         // URL of the uploaded message, or empty
   bool StopsAtMaxLength = false;               // if false, recording stops in the first frame after the maximum length
 
-  // The panel. The screen that uses the recorder handles the buttons, because it decides if the message is kept.
+  // The panel that is visible while recording. The screen handles its buttons, and decides if the message is kept.
   Ref<SceneObject> RecordingView;
   Ref<RecordTimer> Timer;
   Ref<Button> StopButton, CancelButton;

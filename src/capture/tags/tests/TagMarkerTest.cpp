@@ -20,7 +20,7 @@ class TagMarkerTest : public PlomTest {
     Scene->Tags().Marker = &BuildTagMarker;
     Tag->Id = Guid::New();
     Tag->Type = TagType::Warning;
-    Scene->CreateTag(Tag, GeoCoordinate(0.00004, 0), GeoCoordinate(0, 0));  // 4.4 m ahead
+    Scene->CreateTag(Tag, GeoCoordinate(0.00004, 0), GeoCoordinate(0, 0));  // 4.4 m in front of the camera
     Marker = Scene->GetTagById(Tag->Id);
     Rig.RunFrames(3);
   }
@@ -38,7 +38,7 @@ TEST_F(TagMarkerTest, TappingSignSelectsTag) {
   EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
 }
 
-// A new tag is sent with this height, so it must be the inverse of the height with which markers are placed.
+// A new tag is sent with the height above the ground. It must be measured as for markers, or the tag would move later.
 TEST_F(TagMarkerTest, TagHeightIsMeasuredFromGround) {
   const Vector3 position = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));

@@ -52,7 +52,7 @@ class TagScreensTest : public DemoSceneTest {
   void MoveWithFailure(float metresAhead) {
     WaitForState(State::PositionTranslation);
     TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
-    Wait(0.7);  // until the preview has moved
+    Wait(0.7);  // waits until the preview has moved
     Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
     WaitForState(State::PositionTranslation);
@@ -96,14 +96,14 @@ class TagScreensTest : public DemoSceneTest {
       if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
     return nullptr;
   }
-  // Its photo does not exist on the server. Its voice message takes 2 s.
+  // Adds a tag whose photo is missing on the server, and whose voice message takes 2 s.
   TagPtr AddTagOnServer() {
     const MediaApiClient media(Server.Url(), SessionProperties());
     const SoundClip clip{.Samples = std::vector<float>(88200, 0.5f)};
     const std::string recording =
         Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
     const TagsApiClient client(Server.Url(), SessionProperties());
-    const GeoCoordinate location(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m ahead
+    const GeoCoordinate location(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m in front of the camera
     const auto tag =
         std::make_shared<TagViewModel>(Run(client.CreateTag("acme", "north",
                                                             {.Location = location,
@@ -135,7 +135,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(3);
-  Wait(0.7);  // until the preview has moved
+  Wait(0.7);  // waits until the preview has moved
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   EXPECT_FALSE(TagScreen->PositionTranslationScreen->Object().IsActive());
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
@@ -189,7 +189,7 @@ TEST_F(TagScreensTest, ImmediateTapPlacesTagInFront) {
   EXPECT_LT(Between(location, Location->GetLocation({20, 0, 11})), 0.05);
 }
 
-// While tracking is lost, the scene and the preview follow the camera.
+// While tracking is lost, the preview moves with the camera, so the user cannot place the tag on the street.
 TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
   const auto setTracking = [&](bool works) {
     Ar->TrackingState = works ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
@@ -216,7 +216,7 @@ TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
   }
 }
 
-// At first, the preview is close to the user, and covers the object at which the user aims.
+// At first, the preview covers the object at which the user aims. So a hint explains how to move the preview away.
 TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   const auto isHintVisible = [&] {
     return std::ranges::any_of(
@@ -226,7 +226,7 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   DragUp(3.4f);
-  Wait(0.7);  // until the preview has moved
+  Wait(0.7);  // waits until the preview has moved
   EXPECT_TRUE(isHintVisible());
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   TagScreen->PositionTranslationScreen->NextButton->Click();
@@ -287,7 +287,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   EXPECT_TRUE(Scene->IsSurfaceFlat());
 }
 
-// The user has just unlocked the phone: at the same site, or after a drive of 250 m.
+// The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
 TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
@@ -406,7 +406,7 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   WaitForState(State::PositionTranslation);
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   EXPECT_TRUE(FindObject("GhostTag"));
-  Scene->CreateTag(tag, tag->GeoLocation.ToGeoCoordinate(), Site);  // the scene reloads its tags
+  Scene->CreateTag(tag, tag->GeoLocation.ToGeoCoordinate(), Site);  // simulates that the scene reloads its tags
   Rig.RunFrames(2);
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   TagScreen->PositionTranslationScreen->CloseButton->Click();
@@ -429,7 +429,7 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   EXPECT_NE(ReselectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
-// While the user waits for the response, the phone points elsewhere.
+// While the server's response is missing, the user turns the phone. The preview must stay where the tag was placed.
 TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   OpenEditing(AddTagOnServer(), true);
   MoveWithFailure(2);
@@ -459,7 +459,7 @@ TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
   EXPECT_FLOAT_EQ(control.Distance(), distanceMetres - 2);
   Rig.Wait(1);
 
-  // A colleague moves the same tag.
+  // A colleague moves the same tag. The user's own change is sent later, and must win.
   const TagsApiClient client(Server.Url(), SessionProperties());
   const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
   Run(client.UpdateTag("acme", "north", tag->Id, {.Location = farther, .Comment = "Leak"})).Wait();
@@ -493,8 +493,8 @@ TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
 }
 
-// The scene has not loaded the colleague's changes. The first attempt to edit the tag has an unknown outcome. Before
-// the second one, the user undoes the change of the comment.
+// A colleague changes the tag, but the scene does not know this. The user edits it too: the first attempt has an
+// unknown outcome, and before the second one, the user undoes the change of the comment.
 TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   const TagPtr tag = AddTagOnServer();
   const TagsApiClient client(Server.Url(), SessionProperties());
@@ -547,7 +547,7 @@ TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
   EXPECT_FALSE(ReselectedTag);
 }
 
-// The server stores the tag late: after a gateway timeout, or when the user has closed the form before the response.
+// The server stores the tag only after a gateway timeout, or after the user has closed the form. It must still appear.
 TEST_F(TagScreensTest, ShowsTagThatIsStoredLate) {
   for (const int gatewayStatus : {504, 0}) {
     SCOPED_TRACE(gatewayStatus);
@@ -604,7 +604,7 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddTagOnServer();
-  for (const std::string& file : {tag->Photo, tag->Recording})  // each download needs a retry
+  for (const std::string& file : {tag->Photo, tag->Recording})  // makes the first download of each file fail
     Server.Fail({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
@@ -637,7 +637,7 @@ TEST_F(TagScreensTest, CannotEditOrMoveTagToBeDeleted) {
   EXPECT_TRUE(canEdit());
 }
 
-// The tag also has a photo, a voice message and a link, and the phone is small. Scrolling back must not close the card.
+// The card's content does not fit on a small phone. Scrolling back to the top must not close the card.
 TEST_F(TagScreensTest, CardScrollsLongComment) {
   const TagPtr tag = AddTagOnServer();
   for (int i = 0; i < 40; ++i) tag->Comment += " Close valve 12 first.";
@@ -716,7 +716,7 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   EXPECT_EQ(selectedPlacemarks, std::vector{placemark->PlacemarkViewModel});
   EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
 
-  selectedPlacemarks.clear();  // pressing the button shakes the phone
+  selectedPlacemarks.clear();  // pressing the button shakes the phone: the cursor moves away
   for (const Ref<SceneObject>& otherHit : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
     cursor->Hit = &placemark->Placemark();
     DrawFrames(*screen);

@@ -47,7 +47,7 @@ struct CaptureLocatorTest : PlomTest {
     UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
   }
   void PlaceCamera(float north) { CameraObject->SetPosition({0, 0, north}); }
-  // While tracking works, the speed grows slowly, so that no step looks like a jump. Otherwise, one step is enough.
+  // Moves the camera. While tracking works, the steps grow slowly, because a large first step would look like a jump.
   void WalkTo(float north) {
     constexpr float STEP_GROWTH = 1.2f;
     if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceCamera(north);
@@ -74,7 +74,7 @@ struct CaptureLocatorTest : PlomTest {
   double PhotoNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
 };
 
-// The scene's position is right to a metre, and its heading to a few degrees.
+// The scene's position is right to a metre, and its heading to a few degrees. So walking away must change nothing.
 TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   Compass->Heading = 5;
   SetFix(1, 4);
@@ -97,7 +97,7 @@ TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   EXPECT_NEAR(PhotoHeading, 5, 0.01);
 }
 
-// The user is a passenger in a car. Tracking sees only the inside of the car, so the phone seems not to move.
+// The user takes a photo in a car. Tracking sees only the inside of the car, so the phone seems not to move.
 TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
   for (const bool hasGnssStarted : {true, false}) {
     LockAndUnlock();
@@ -114,8 +114,8 @@ TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
   }
 }
 
-// The scene's heading is wrong by 40 degrees, and in the cases with GNSS its position by 250 m. The new source has its
-// first correct value at the end of each case.
+// The scene's heading is wrong by 40 degrees. In the cases with GNSS, its position is also wrong by 250 m. At the end
+// of each case, a new source has the correct values for the first time.
 TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
   enum Source { Gnss, Calibration };
   const struct {
@@ -153,8 +153,8 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
   }
 }
 
-// After a drive, tracking first tries to find its old position. Then it starts with a new origin, as if the phone had
-// not moved. The user takes the photo before the origin changes.
+// After a drive, tracking first tries to find its old position, and the user takes a photo. Then tracking starts with a
+// new origin, as if the phone had not moved. The photo must still get its true position.
 TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
   const auto driveOn = [&] {
     Ar->TrackingState = ArTrackingState::Limited;
@@ -186,7 +186,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
   EXPECT_NEAR(PhotoNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
 }
 
-// The user walks 50 m with a hand before the lens. The phone estimates 3 m. Then the user calibrates.
+// The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must stay in its place.
 TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   TakePhoto();
   Wait(1);
@@ -203,8 +203,8 @@ TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
 
-// Tracking corrects its map, so the camera jumps by 3 m, although the user has not moved. Then the scene is corrected,
-// too.
+// The camera jumps by 3 m, because tracking corrects its map. The user has not moved. The scene is then corrected by
+// the same distance, so the photo's position must stay the same.
 TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   TakePhoto();
   Wait(1);
@@ -216,7 +216,7 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
 
-// In the dark, the camera's position in the scene is meaningless. Later the user comes to a lamp, and tracking works.
+// The user takes a photo in the dark, where tracking is lost. Its GNSS position must stay when tracking works again.
 TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
   for (const double secondsInForeground : {20, 5}) {
     WalkTo(0);
@@ -262,8 +262,8 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   }
 }
 
-// The user has walked up the street with the phone locked. After unlocking, tracking needs some seconds to find its
-// position. Until then, only the heading changes, by the gyroscope.
+// The user has walked up the street with a locked phone, and takes a photo at once. Tracking needs some seconds to find
+// its position, and must then correct the photo. Until then, only the heading changes.
 TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   const struct {
     const char* Description;
@@ -292,8 +292,8 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   }
 }
 
-// The phone first repeats an old fix from the drive to this site. The next fix corrects it, although the user has
-// walked on: a note may be sent at any time.
+// At first, the phone repeats an old fix from the drive to this site. The next fix must correct the photo at once,
+// although the user has walked on, because a note may be sent at any time.
 TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
   for (const bool hasOldFixAtOnce : {true, false}) {
     LockAndUnlock();
@@ -313,7 +313,7 @@ TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
   }
 }
 
-// The user walks south, but the scene's heading is wrong by 180 degrees.
+// The scene's heading is wrong by 180 degrees: when the user walks south, the scene shows a walk to the north.
 TEST_F(CaptureLocatorTest, WrongSceneHeadingDoesNotMovePhoto) {
   Compass->IsRunning = false;
   SetFix(250, 0.02);

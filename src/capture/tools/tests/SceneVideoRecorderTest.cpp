@@ -61,7 +61,7 @@ TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
   EXPECT_THROW(Recorder->Start(Format), std::runtime_error);
 }
 
-// Permanent warnings stay on the photo, because the office must also know that the scene may be in the wrong place.
+// Photos must show permanent warnings: the office must also know that the scene may be in the wrong place.
 TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   using enum NotificationType;
   const auto canvas = SceneObject::Create("Notifications");
