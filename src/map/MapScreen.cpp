@@ -114,7 +114,7 @@ void AddMap(SceneObject& root, MapManager& map) {
   scaledMap.Add<TransformGesture>();
   SceneObject& rotatedMap = *SceneObject::Create("Map", &scaledMap);
   SceneObject& movedMap = *SceneObject::Create("Containers", &rotatedMap);
-  scaledMap.SetLocalScale(Vector3(5));  // natural scale of the initial zoom level
+  scaledMap.SetLocalScale(Vector3(5));  // the scale that belongs to the initial zoom level
 
   auto& transformer = scaledMap.Add<RectTransformer>();
   transformer.ScalingTransform = &scaledMap;

@@ -83,7 +83,7 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
   std::vector<CompanyPtr> companies = DeviceCompanies();
   const auto entry = std::ranges::find_if(companies, [&](const CompanyPtr& other) { return IsSame(other, company); });
   if (entry == companies.end()) {
-    companies.push_back(company);  // the company was missing when the list was loaded
+    companies.push_back(company);  // adds it, because it was missing when the list was loaded
   } else {
     auto updated = std::make_shared<CompanyViewModel>(**entry);
     updated->ApplicationOptions = company->ApplicationOptions;

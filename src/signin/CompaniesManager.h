@@ -33,7 +33,7 @@ class CompaniesManager : public Component {
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
   Routine SuperDeviceCompaniesLoading();
-  // Stop or resume the requests for missing teams.
+  // Stop or resume the requests for teams that are not loaded yet.
   void StopLoading();
   void ResumeLoading();
 

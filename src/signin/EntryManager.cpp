@@ -98,7 +98,7 @@ void EntryManager::BuildStateMachine() {
 
            {SignInByDeeplink, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
            {SignInByDeeplink, Event::SignedIn, CompanySelection},
-           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // continues with the stored identity
+           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // uses the stored identity instead
            {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
            {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
            {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},

@@ -14,7 +14,7 @@ struct NoteMedia {
   // Empty for a photo, and until the phone has finished the video. The destructor deletes the file.
   std::filesystem::path VideoFile;
   std::string Length;      // duration of the video, as a text for the user
-  bool HasFailed = false;  // the video could not be finished
+  bool HasFailed = false;  // true if the video could not be finished
   std::string Address;     // URL of the uploaded file, or empty
   GeoCoordinate Viewpoint;
   double Heading = 0;  // degrees

@@ -33,7 +33,7 @@ class BackgroundVideosUploader : public Component {
     CapturePtr Capture;
     std::string UserId;  // the user who was signed in when the attempt started
     std::stop_source Cancellation;
-    bool IsCancelled = false;    // by the user
+    bool IsCancelled = false;    // true if the user has cancelled the upload
     bool IsInterrupted = false;  // the user or team has changed; the recording stays queued
     bool HasPaused = false;      // the application has paused, so the phone may have closed the connection
   };

@@ -29,10 +29,10 @@ struct RealityCapture {
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }
-  UtcTime CreationTime() const;     // of the file; 1970 if the file is missing
+  UtcTime CreationTime() const;     // modification time of the file; 1970 if it is missing
   std::uintmax_t FileSize() const;  // in bytes; 0 if the file is missing
   bool RemoveFile();                // also the preview; returns false if there was no file
-  bool IsComplete() const;          // false while the video is being finished
+  bool IsComplete() const;          // false until the video file is finished
 };
 
 // The storage, the history and the uploader share one object for each recording.

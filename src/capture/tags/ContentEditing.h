@@ -22,7 +22,7 @@ class ContentEditingUIContainer : public Component {
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemarkPreview;
   Ref<Button> SubmitButton;
 
-  void ShowPhoto(const TexturePtr& photo);                      // null removes it
+  void ShowPhoto(const TexturePtr& photo);                      // null removes the photo from the form
   void ShowVoiceMessage(const std::optional<double>& seconds);  // length of the voice message; empty removes it
 };
 

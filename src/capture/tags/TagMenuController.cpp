@@ -60,7 +60,7 @@ Routine TagMenuController::LoadRecordingOf(std::string url) {
 
 void TagMenuController::Close() {
   if (ResolveToggle->IsOn()) SingletonOf<ISceneTags>().RemoveTag(_tag->Id);
-  ResolveToggle->SetOnSilently(false);  // a second call must not delete the tag again
+  ResolveToggle->SetOnSilently(false);  // so that a second call does not delete the tag again
   PanelHidden.Invoke();
 }
 

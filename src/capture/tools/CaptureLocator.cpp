@@ -105,7 +105,7 @@ void CaptureLocator::Pending::CorrectPose(const PhonePose& wrong, const PhonePos
   IsWaitingForTracking = false;
 }
 
-// After a new origin or a failed relocalisation, the path since tracked captures is unknown. Their estimates are final.
+// After a new origin or a failed relocalisation, ends the corrections of captures made while tracking worked.
 void CaptureLocator::OnCreated() {
   const auto removeTracked = [this] {
     std::erase_if(_correctablePositions, [](const Pending& pending) { return !pending.IsWaitingForTracking; });

@@ -43,7 +43,7 @@ class CaptureLocator : public Component {
   struct Pending {
     Listener OnLocated;
     std::shared_ptr<const PhonePose> CapturePose;  // the last pose of the same capture
-    Vector3 Point;                                 // in the frame of PhonePose::Position
+    Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
     double Heading;                                // in the scene, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
     LocationEstimate Estimate;                     // as last reported to the listener

@@ -1,4 +1,4 @@
-// Makes the picture on the same object fill its rectangle without distortion. Crops it equally on both sides.
+// Makes the picture of the same object fill the object's rectangle without distortion. Crops it equally on both sides.
 #pragma once
 
 #include "Graphics2d.h"

@@ -38,7 +38,7 @@ class MapTransformer : public Component {
   // Changes the target by the gesture's movement since its last event. Returns the changed parts.
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 GestureTranslation(const TransformGesture& gesture) const;  // canvas units
-  // In canvas units, relative to the point about which the map is zoomed and rotated.
+  // Returns the pixel's position in canvas units, relative to the point about which the map is zoomed and rotated.
   Vector3 OffsetFromCentre(const Vector2& pixel) const;
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
   // True if two fingers have touched the screen during this gesture. It stays true until the next gesture, even if one

@@ -16,7 +16,7 @@ class MapScreenTest : public SiteTest {
  protected:
   using SiteTest::SiteTest;
   void Open(bool isCalibrated) {
-    // The tests don't need the map's pictures, and drawing them takes long.
+    // Makes the downloads of the map's pictures fail: the tests don't need them, and drawing them takes long.
     Server.Fail({.Path = "/tiles/", .Status = 404});
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
@@ -85,7 +85,7 @@ class MapScreenTest : public SiteTest {
   void Add(const PlacemarkDataViewModel& example, const GeoCoordinate& place) {
     EXPECT_EQ(Change(example, "", ToJson(NewPlacemarkCreateViewModel{At(place), {}})).Status, 200);
   }
-  // More records than one response can hold.
+  // A number of records that is too large for a single response.
   static constexpr int MANY_RECORDS = 1600;
   void AddManyRecords(const PlacemarkDataViewModel& example, const GeoCoordinate& place, double degreesApart) {
     constexpr int PER_ROW = 40;
@@ -657,20 +657,20 @@ TEST_F(MapScreenTest, ShowsOnlyActiveLayersOfCurrentTiles) {
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
   layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
-  // hides the other layers before they are drawn
+  // deactivates all layers but one before they are drawn
   layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.5);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
-  // The tiles are removed while their layers are loading.
+  // The user moves the map away while the layers are loading. The removed tiles must not draw anything.
   layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(DrawnLayers().empty());
 }
 
-// Placemarks drawn for two zoom levels would cover each other. They stay cached: going back to the first level sends no
-// request.
+// After a change of the zoom level, only the new level's placemarks may be visible. The others stay cached, so that
+// going back to the first level sends no request.
 TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
   Open(true);
   const SceneObject& points = *Placemarks().PointPlacemarkContainer;
@@ -740,7 +740,7 @@ TEST_F(SlowNetworkTest, DrawsFirstPlacemarksWhileOthersLoad) {
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() == MANY_RECORDS; }, 30));
 }
 
-// Old tiles of other zoom levels are not reloaded until they are in view.
+// The map also has old tiles of another zoom level. Opening it again must not reload them while they are out of view.
 TEST_F(MapScreenTest, ReopeningMapSoonSendsNoRequest) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
@@ -872,7 +872,7 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   ReopenAfter(10);
   EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
 
-  // One data source is unavailable. Its records may still exist, so they stay on the map.
+  // One data source is unavailable. Its records may still exist, so they must stay on the map.
   Server.CloseSource("water");
   Delete(*FindDrawn("Meter box 12")->PlacemarkViewModel);
   Add(*FindDrawn("Meter box 11")->PlacemarkViewModel, Site);
@@ -1049,7 +1049,7 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
 }
 
-// Lines are at most a millimetre wide on the screen, so taps rarely hit them exactly.
+// Lines are at most a millimetre wide on the screen, so a tap near a line must select it, too.
 TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   Open(true);
   const auto positionAt = [this](double east, double north) {

@@ -287,7 +287,7 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
     Camera::Main()->Object().SetPosition({0, 0, 10});  // the user walks on while typing
     if (hasNewOrigin) CurrentPhone().Ar->OriginChanged.Invoke();
     receiver.Fix = fixAt(fixAtSending);
-    Wait(15);  // until GNSS has started
+    Wait(15);  // waits until GNSS has started
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument note(ReceivedFilesAndNotes().back());

@@ -235,7 +235,7 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
   }
 }
 
-// Tracking is lost, and the first fix comes late: at night at the next site, or in a cellar, where the scene is right.
+// A photo is taken without tracking. The first fix must correct it, unless the user may have walked there since then.
 TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   const struct {
     const char* Description;

@@ -88,7 +88,7 @@ TEST_F(VoiceTest, WavFileContainsRecordedSound) {
   EXPECT_NEAR(clip.Seconds(), 2.5, 0.05);
   EXPECT_NEAR(clip.Samples.back(), 0.25f, 1e-4f);
 
-  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).Seconds(), 1.25, 0.05);  // half of the file
+  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).Seconds(), 1.25, 0.05);  // a file that is cut in half
   for (const std::size_t size : {0, 11, 20, 40})
     EXPECT_THROW(DecodeWav(bytes.substr(0, size)), std::runtime_error) << size;
   EXPECT_THROW(DecodeWav("<html>Not found</html>"), std::runtime_error);

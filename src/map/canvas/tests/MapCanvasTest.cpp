@@ -238,7 +238,7 @@ TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
   Scale(2.9f);
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
-  EXPECT_EQ(Pictures("18hq"), pictureCountBefore);  // the new level has no pictures yet
+  EXPECT_EQ(Pictures("18hq"), pictureCountBefore);  // they stay, as the new level has no pictures yet
   Server.ClearFaults();
   Wait(12);
   EXPECT_GT(Pictures("17hq"), 0u);
@@ -293,7 +293,7 @@ TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
   EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
 }
 
-// Without a network, the old tiles stay, because they could not be loaded again.
+// Old tiles must stay on the map without a network, because they could not be loaded again.
 TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
   DisablePictures();
   Begin();
