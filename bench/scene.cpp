@@ -80,7 +80,7 @@ void Build5000Placemarks(benchmark::State& state) {
 }
 BENCHMARK(Build5000Placemarks)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Returns true if there is a pipe within 12 m of the user.
+// Returns true if a pipe has a vertex within 12 m of the user.
 bool IsPipeNear() {
   constexpr float MAXIMUM_METRES = 12;
   const Vector3 cameraPosition = MainCamera().Position();

@@ -31,7 +31,7 @@ class LocationCorrections : public MainScenePart {
   void PauseLocationCorrections() { _correctorsOrchestrator->Pause(); }
 
  private:
-  bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights; false for a fixed height, as on a pole
+  bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights
   void TrackingOriginChanged();
   bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
   void MarkPositionUncertain();

@@ -84,7 +84,7 @@ class BaseBinConverter {
   struct Result {
     BimNodePtr Node;
     std::stop_token Stop;
-    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // finished
+    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // finished when TryGetResult() returns it
     bool IsLast = false;                              // the last chunk of the node
   };
   // Removes the next chunk from the queue and returns it, or std::nullopt if its conversion has not finished.

@@ -143,8 +143,8 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return PauseRating(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
-  // A fix that matches the scene confirms its position. But it proves nothing if the calibration has placed the scene
-  // by this fix, or if tracking was interrupted after the fix was measured.
+  // A fix that matches the scene confirms its position, unless tracking was interrupted after the fix was measured.
+  // Before the position was first reliable, a match proves nothing: calibration may have placed the scene by the fix.
   if (state == AccuracyState::NormalAccuracy && _isPositionKnown && fix.MeasuredAt > _trackingWatch->TrackedSince())
     MarkPositionReliable();
   const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();

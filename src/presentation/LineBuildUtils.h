@@ -16,7 +16,7 @@ Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float
 std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::uint32_t startingFrom = 0);
 std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);
 
-// Like the functions above, with four vertices a segment. A prism has twelve texture coordinates for each segment.
+// These meshes have four vertices for each segment of the line. A prism has three sides, and so twelve a segment.
 Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width);
 std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints);
 std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);

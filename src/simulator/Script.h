@@ -58,7 +58,7 @@
 
 namespace plom {
 
-// A command that a program adds.
+// A command that the program using Script adds to the built-in ones.
 struct ScriptCommand {
   std::string Usage;  // name and arguments: a "text" in quotes, all others are numbers
   std::function<void(SimulatedPhone&, const FileLine&)> Run;

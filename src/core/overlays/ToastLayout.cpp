@@ -81,7 +81,7 @@ class CoverageGrid {
   std::vector<std::int64_t> _costSums;
 };
 
-// The areas of all images and texts on the screen, in the order in which they are painted.
+// Areas of visible images, texts and buttons, except toasts and those behind a full-screen image that takes touches.
 class ScreenContent {
  public:
   explicit ScreenContent(const SceneObject& toasts) : _toasts(toasts) {

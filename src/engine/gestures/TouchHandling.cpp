@@ -36,7 +36,7 @@ struct Tap {
   Vector2 Centre{0};
   float RadiusPixels = 0;
   bool DidHideScene = false;
-  std::optional<Ref<Gesture>> TouchedGesture;  // std::nullopt if the tapped widget has none, or for the scene
+  std::optional<Ref<Gesture>> TouchedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
   ShownWidgets WidgetsBefore;                  // before the tap had any effect
   Ref<SceneObject> TopmostWidget;              // at the position of the tap, now
   double TopmostSince = -1e9;

@@ -50,7 +50,7 @@ struct DeleterWithTree {
 }  // namespace
 
 MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version()) {
-  constexpr std::size_t MAX_RUNS = 16384;  // sorting more would take longer than a frame
+  constexpr std::size_t MAX_RUNS = 16384;  // groups of triangles; sorting more would take longer than a frame
   const MeshData& data = mesh->Data();
   _positions = data.Positions.data();
   std::size_t count = 0;

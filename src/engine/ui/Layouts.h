@@ -18,7 +18,7 @@ struct Padding {
 // Tells the parent's layout how large this object should be. Negative values are ignored.
 class LayoutElement : public Component {
  public:
-  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // FlexibleSize is the share of the remaining space
+  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // FlexibleSize: weight for sharing the remaining space
   bool IsIgnored = false;                                        // if true, layouts skip this object
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };

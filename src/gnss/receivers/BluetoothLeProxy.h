@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// Callbacks run on the main thread. A new callback replaces the last one for the same kind of response.
+// Callbacks run on the main thread. A new one replaces the last one of its kind, but each DeInitialize() keeps its own.
 class IBluetoothLeProxy {
  public:
   virtual ~IBluetoothLeProxy() = default;

@@ -322,7 +322,7 @@ TEST_F(BluetoothReceiverTest, LateDeInitializationKeepsNextConnection) {
   Proxy.Initialize(true, false, onInitialized, {});
   Proxy.DeInitialize(onDeInitialized);
   Proxy.DeInitialize(onDeInitialized);
-  Proxy.Initialize(true, false, onInitialized, {});  // before the plug-in confirms either DeInitialize()
+  Proxy.Initialize(true, false, onInitialized, {});  // the plug-in has confirmed no DeInitialize() yet
   Send("DeInitialized");
   Send("DeInitialized");
   Rig.RunFrames();

@@ -229,7 +229,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);
   EXPECT_EQ(deviceAfter(60), "None");
-  choose(GnssMode::ExternalOnly);  // set again, as by the options of another team
+  choose(GnssMode::ExternalOnly);  // choosing the same mode again must not connect a colleague's receiver
   EXPECT_EQ(deviceAfter(60), "None");
   Source.Paired.pop_back();  // some plug-ins list only devices in range
   EXPECT_EQ(deviceAfter(60), "None");

@@ -34,7 +34,7 @@ class TileProvider : public Component {
   std::size_t MaxCachedTiles = 12;
   bool ClearObsoleteZoomLvlPlacemarks = false;
   Ref<SceneObject> TileContainer;    // moves with the map
-  Vector2 MenuResolution{400, 800};  // canvas units of the view
+  Vector2 MenuResolution{400, 800};  // size of the view in canvas units
   Ref<ILoaderController> Loader;     // may be null
   Ref<plom::RectTransformer> RectTransformer;
 

@@ -50,7 +50,7 @@ TEST(Polylines, BecomeRibbonsWithRoundedBends) {
   EXPECT_FLOAT_EQ(uvs[6].y, 0.25f);
   EXPECT_FLOAT_EQ(uvs[11].y, 1);
 
-  // A right angle: the middle node is on the arc, and its direction is between those of both segments.
+  // An arc rounds a right angle. The middle node is on this arc, and its direction is halfway between both segments.
   const auto nodes = RoundedLine({{0, 0, 0}, {0, 0, 4}, {4, 0, 4}}, 0.5f);
   ASSERT_EQ(nodes.size(), 3u);
   EXPECT_NEAR(ToEuler(nodes[1].Rotation).y, 45, 0.01);

@@ -200,7 +200,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   return model;
 }
 
-// True if the form differs from the values that are certainly saved. False if the record was deleted.
+// True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
   const auto form = Placement->Content();
   return !_isRecordDeleted && !(form && _existingObject->Matches(*form));

@@ -85,7 +85,7 @@ SceneObject& AddFooter(SceneObject& sheet);
 enum class ButtonRole { Main, Other, Danger };
 Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
                   Background background = Background::Sheet);
-// Adds a square button. On glass, it has its own dark disc, unless it is on a panel already.
+// Adds a square button. With Background::Glass, it gets its own dark disc, unless a parent has an image already.
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);
 
