@@ -35,8 +35,8 @@ class ExistingObject {
   GeometryDtoPtr MergeWithRecord(const GeometryDtoPtr& placed) const;
 
   PlacemarkInitializationViewModel _model;
-  // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing here,
-  // so that the next SaveChanges() sends them again.
+  // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing
+  // here, so that the next SaveChanges() sends them again.
   std::vector<AttributeFieldDto> _savedAttributes;
   std::vector<PointGeometry> _savedVertices;  // coordinates that may not be saved are NaN
   PlacemarkFullPtr _templateRecord;

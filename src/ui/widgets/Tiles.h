@@ -11,7 +11,7 @@ SceneObject& AddTiles(SceneObject& parent, std::string name);
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
                 Background background);
 
-// Adds a caption to an icon button on a glass bar.
+// Adds a white caption below the icon of a button with Background::Glass.
 TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size = 12);
 // Shows a localised text, and updates it when the user changes the language.
 void ShowLocalisedText(TextGraphic& text, const char* term);
