@@ -2,6 +2,7 @@
 #include "Adjustment.h"
 #include "AdjustmentCalibrationMenuController.h"
 #include "Application.h"
+#include "CheckTracking.h"
 #include "DataCollectionMenuController.h"
 #include "GpsUtils.h"
 #include "IPlacemarksManager.h"
@@ -538,6 +539,7 @@ void SaveObjectAfterUnlocking(RandomDay& day, Dice& dice) {
   day.Wait(dice.Between(0, 3));
   dice.Toss() ? day.Phone().Ar->ChangeOrigin() : UncoverLens(day, 0);
   day.Wait(dice.Between(0, 6));
+  day.WaitFor("the receiver", [] { return IsTrackingUsable(); });  // until then, the button shows that it must wait
   placement.GnssButton->Click();
   day.Wait(dice.Between(0, 1));
   SendObject(day, placement);
