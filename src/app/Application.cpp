@@ -47,9 +47,9 @@ namespace plom {
 namespace {
 
 LoaderController& BuildOverlays() {
-  const auto notifications = SceneObject::Create("Notifications");
-  BuildNotificationArea(AddRectangle(AddScreen(*notifications, ScreenLayer::Notifications), "Area"));
-  notifications->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  const auto notificationsObject = SceneObject::Create("Notifications");
+  BuildNotificationArea(AddRectangle(AddScreen(*notificationsObject, ScreenLayer::Notifications), "Area"));
+  notificationsObject->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
@@ -109,10 +109,12 @@ void BuildApplication(const ApplicationSetup& setup) {
 }
 
 Vector3 AntennaOffset() {
-  static Ref<MobileMainSceneManager> main;  // cached, because simulated receivers call this function in every frame
-  if (!main) main = FindComponent<MobileMainSceneManager>();
-  const bool areOptionsLoaded = main && main->Options() && main->Options()->IsOptionsLoaded();
-  return (areOptionsLoaded ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
+  // Cached, because simulated receivers call this function in every frame.
+  static Ref<MobileMainSceneManager> mainSceneManager;
+  if (!mainSceneManager) mainSceneManager = FindComponent<MobileMainSceneManager>();
+  const bool areOptionsLoaded =
+      mainSceneManager && mainSceneManager->Options() && mainSceneManager->Options()->IsOptionsLoaded();
+  return (areOptionsLoaded ? mainSceneManager->CurrentOptions().AntennaPositionOffset : std::nullopt)
       .value_or(AntennaPositionOffset{})
       .Offset;
 }

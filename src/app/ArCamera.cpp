@@ -17,8 +17,9 @@ class ArCamera : public Component {
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    const Vector2 screen = ScreenSize();  // videos with another aspect ratio are cropped from the screen's picture
-    camera.Projection = session.CameraProjection(screen.x / screen.y, camera.NearMetres, camera.FarMetres);
+    // The picture has the screen's aspect ratio. Recorded videos may have another one: they are cropped.
+    const Vector2 screenSize = ScreenSize();
+    camera.Projection = session.CameraProjection(screenSize.x / screenSize.y, camera.NearMetres, camera.FarMetres);
   }
 };
 

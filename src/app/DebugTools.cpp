@@ -39,8 +39,8 @@ void DebugTools::OpenDebugMenu() {
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
     WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // applies to all calibrations that start later
-    if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
-      walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
+    if (auto* directionCalibration = FindComponent<WorldDirectionCalibrationController>(true))
+      directionCalibration->SetCurrentBearingAccuracyLimitDegrees(degrees);
     _debugMenu->ShowBearingLimit(degrees);
   });
   _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
@@ -64,20 +64,21 @@ void DebugTools::OpenOrCloseDebugInfoMenu() {
 void DebugTools::HighlightSurface() {
   constexpr Colour GREEN{0, 1, 0, 1};
   _log->LogInfo("FSM ACTION Highlight surface");
-  Material& surface = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
-  surface.SetMainColour(surface.MainColour() == CLEAR ? GREEN : CLEAR);
+  Material& surfaceMaterial = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
+  surfaceMaterial.SetMainColour(surfaceMaterial.MainColour() == CLEAR ? GREEN : CLEAR);
 }
 
 void DebugTools::ShowCalibrationDebugInfo() {
   _log->LogInfo("FSM ACTION Show calibration info");
-  if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true)) walk->ShowInfoPanel();
+  if (auto* directionCalibration = FindComponent<WorldDirectionCalibrationController>(true))
+    directionCalibration->ShowInfoPanel();
 }
 
 void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
-  if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
-    calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
-  SingletonOf<LocationCorrections>().Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
+  if (auto* calibrationManager = FindComponent<MobileCalibrationManager>(true))
+    calibrationManager->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
+  SingletonOf<LocationCorrections>().CorrectorsOrchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
 std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {
@@ -88,8 +89,8 @@ void DebugTools::OnEveryFrame() {
   if (!_debugInfoPanel->IsShown()) return;
   const SceneObject& camera = Camera::Main()->Object();
   _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
-  const ArTrackingState state = CurrentPhone().Ar->State();
-  _debugInfoPanel->DisplayTrackingState(ToText(state), state == ArTrackingState::SessionTracking);
+  const ArTrackingState trackingState = CurrentPhone().Ar->State();
+  _debugInfoPanel->DisplayTrackingState(ToText(trackingState), trackingState == ArTrackingState::SessionTracking);
   if (IsTimerRunning("UpdatePositionAndHeight")) return;
   StartTimer("UpdatePositionAndHeight", 0.3, [this] {
     LogCurrentGeoPosition();
@@ -106,9 +107,9 @@ void DebugTools::LogCurrentGeoPosition() const {
 }
 
 void DebugTools::LogUserHeight() const {
-  const float height = SingletonOf<UserLocationManager>().GetUserHeight();
-  const float drift = SingletonOf<SceneManager>().GetVerticalDrift(height);
-  _debugInfoPanel->DisplayHeightInfo(height, height + drift, drift);
+  const float userHeight = SingletonOf<UserLocationManager>().GetUserHeight();
+  const float verticalDrift = SingletonOf<SceneManager>().GetVerticalDrift(userHeight);
+  _debugInfoPanel->DisplayHeightInfo(userHeight, userHeight + verticalDrift, verticalDrift);
 }
 
 }  // namespace plom

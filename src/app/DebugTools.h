@@ -23,7 +23,7 @@ class DebugTools : public MainScenePart {
   void ShowCalibrationDebugInfo();
   void ChangeCorrectorsOrchestratorDebugState();
 
-  // Settings of the location correctors, from the debug menu. If it was never opened, the default settings.
+  // Returns the settings of the location correctors that were chosen in the debug menu, or the default settings.
   std::shared_ptr<const DebugState> CorrectorsDebugState() const;
   DebugInfoPanelController& InfoPanel() const { return *_debugInfoPanel; }
 

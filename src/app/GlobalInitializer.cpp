@@ -11,13 +11,13 @@
 namespace plom {
 namespace {
 
-// Returns the language of the stored options. ApplicationOptionsManager loads them only after a company is selected.
-// Without stored options, returns the phone's language.
-std::string StartLanguage() {
+// Returns the language of the stored options, or the phone's language if there are none. Reads the file itself, because
+// ApplicationOptionsManager loads the options only after a company is selected.
+std::string FindInitialLanguage() {
   const ISystem& system = *CurrentPhone().System;
   try {
-    ApplicationOptionsFileStore store(system.DataFolder(), ApplicationOptionsFileStore::FILE_NAME);
-    if (const auto options = store.Load()) return std::string(LanguageCode(options->Language));
+    ApplicationOptionsFileStore optionsStore(system.DataFolder(), ApplicationOptionsFileStore::FILE_NAME);
+    if (const auto options = optionsStore.Load()) return std::string(LanguageCode(options->Language));
   } catch (...) {
     LogManager::GetLogger<GlobalInitializer>()->LogException(std::current_exception());
   }
@@ -27,11 +27,11 @@ std::string StartLanguage() {
 }  // namespace
 
 void GlobalInitializer::OnCreated() {
-  static const bool isInstalled = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
-  (void)isInstalled;
-  const std::string language = StartLanguage();
-  const std::vector<std::string> supported = Languages();
-  if (std::ranges::count(supported, language) > 0) SetLanguage(language);
+  static const bool isLogFactorySet = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+  (void)isLogFactorySet;
+  const std::string language = FindInitialLanguage();
+  const std::vector<std::string> supportedLanguages = Languages();
+  if (std::ranges::count(supportedLanguages, language) > 0) SetLanguage(language);
 }
 
 void GlobalInitializer::OnFirstFrame() {

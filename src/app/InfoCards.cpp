@@ -19,14 +19,14 @@ namespace {
 PlacemarkPtr SelectedRecord() {
   const auto& selector = SingletonOf<IPlacemarkSelector>();
   if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
-  const Ref<PlacemarkController> part = selector.GetCurrentBimModel();
-  return part ? part->PlacemarkViewModel : nullptr;
+  const Ref<PlacemarkController> bimElement = selector.GetCurrentBimModel();
+  return bimElement ? bimElement->PlacemarkViewModel : nullptr;
 }
 
-// Compares the ids, because the scene may have been reloaded and has new records then.
+// Compares ids instead of pointers, because reloading the scene creates new records.
 bool IsSelected(const PlacemarkPtr& placemark) {
-  const PlacemarkPtr selected = SelectedRecord();
-  return selected && selected->UniqueId() == placemark->UniqueId();
+  const PlacemarkPtr selectedRecord = SelectedRecord();
+  return selectedRecord && selectedRecord->UniqueId() == placemark->UniqueId();
 }
 
 }  // namespace
@@ -51,20 +51,21 @@ void InfoCards::ShowInfoCard() {
   RunCoroutine(recordTask, *this);
 }
 
-RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selected) const {
-  return _placemarkApiFacade->GetPlacemark(selected->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(),
-                                           selected->DataSourceSlug, selected->Id);
+RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selectedRecord) const {
+  return _placemarkApiFacade->GetPlacemark(selectedRecord->CompanySlug,
+                                           ExecutionContext::Instance().ActiveCompanyTeamSlug(),
+                                           selectedRecord->DataSourceSlug, selectedRecord->Id);
 }
 
-RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) const {
+RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selectedRecord) const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto elementTask =
-      AsTask(_bimApiClient->GetElementData(company->Slug, company->TeamSlug, selected->ExternalId, selected->Id));
+  const auto elementTask = AsTask(
+      _bimApiClient->GetElementData(company->Slug, company->TeamSlug, selectedRecord->ExternalId, selectedRecord->Id));
   co_yield elementTask.Run();
   const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
-  record->Id = record->Title = selected->Id;
-  record->ExternalId = selected->ExternalId;
-  record->LayerName = selected->LayerName;
+  record->Id = record->Title = selectedRecord->Id;
+  record->ExternalId = selectedRecord->ExternalId;
+  record->LayerName = selectedRecord->LayerName;
   record->GeometryType = GeometryType::Mesh;
   for (const auto& [name, value] : elementTask.Result().Attributes) record->DescriptionData.push_back({name, value});
   if (record->DescriptionData.empty()) {
@@ -77,23 +78,23 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
 }
 
 // Opens the card of the loaded placemark or reports the failure, if the placemark is still selected.
-void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
-  if (!IsSelected(selected)) return;
-  if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
-  ReportOutcome(loading.Exception(), "", "SystemMessages/create_infocard_failed");
+void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const PlacemarkPtr& selectedRecord) {
+  if (!IsSelected(selectedRecord)) return;
+  if (!recordTask.IsFaulted()) return CreateInfocard(recordTask.Result());
+  ReportOutcome(recordTask.Exception(), "", "SystemMessages/create_infocard_failed");
   auto& selector = SingletonOf<IPlacemarkSelector>();
   const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark();
   selector.DeselectPlacemark();
-  if (placemark && IsRecordDeleted(loading.Exception())) RemoveDeletedPlacemark(*placemark);
+  if (placemark && IsRecordDeleted(recordTask.Exception())) RemoveDeletedPlacemark(*placemark);
 }
 
-// A colleague has deleted the placemark on the server. Removes it from the map and the scene, too.
+// Called if the server no longer has the placemark. Removes it from the map and the scene, too.
 void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
-  auto& placemarks = SingletonOf<IPlacemarksManager>();
-  placemarks.DeletePlacemark(placemark);
-  placemarks.ReloadLayer(record.SceneLayer);
+  auto& placemarksManager = SingletonOf<IPlacemarksManager>();
+  placemarksManager.DeletePlacemark(placemark);
+  placemarksManager.ReloadLayer(record.SceneLayer);
 }
 
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
@@ -101,10 +102,10 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto imageTask = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected = SelectedRecord(), placemark,
+  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selectedRecord = SelectedRecord(), placemark,
                           isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
-    if (!IsSelected(selected)) return;
+    if (!IsSelected(selectedRecord)) return;
     if (task.IsFaulted()) {
       NotifyUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());
@@ -127,15 +128,15 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
                   Main().Options(), isPermissionsVisible);
 }
 
-// Deselects the placemark, which usually closes the card. If nothing is selected or the placemark is being changed, the
-// card would stay open, so the event that closes it is triggered here.
+// Deselects the placemark, which usually closes the card. This does not work if nothing is selected or the placemark is
+// being changed, so this function then triggers the closing event itself.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const bool isBeingChanged = IsPlacemarkBeingChanged();
-  const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
-  if (isSelected) selector.DeselectPlacemark();
-  if (isBeingChanged || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+  const bool isPlacemarkBeingChanged = IsPlacemarkBeingChanged();
+  const bool isAnythingSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
+  if (isAnythingSelected) selector.DeselectPlacemark();
+  if (isPlacemarkBeingChanged || !isAnythingSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
 }
 
 void InfoCards::DestroyInfocard() {
@@ -147,11 +148,11 @@ bool InfoCards::IsPlacemarkBeingChanged() const {
   return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
 }
 
-void InfoCards::ChangeHighlight(void (PlacemarkController::*change)()) const {
-  const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-  if (!selected || !selected->PlacemarkController) return;
-  if (selected->PlacemarkViewModel->GeometryType == GeometryType::Line)
-    (selected->Placemark().Get<PlacemarkController>()->*change)();
+void InfoCards::CallOnSelectedLine(void (PlacemarkController::*method)()) const {
+  const PlacemarkRefPtr selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+  if (!selectedPlacemark || !selectedPlacemark->PlacemarkController) return;
+  if (selectedPlacemark->PlacemarkViewModel->GeometryType == GeometryType::Line)
+    (selectedPlacemark->Placemark().Get<PlacemarkController>()->*method)();
 }
 
 }  // namespace plom

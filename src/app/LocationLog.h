@@ -21,7 +21,7 @@ class LocationLog : public MainScenePart {
 
   Ref<class GnssManager> _gnssManager;
   Vector3 _previousLoggedUserLocation{0};
-  double _timeRepeatRateLogUserLocation = 1;  // seconds
+  double _timeRepeatRateLogUserLocation = 1;  // seconds between two reports
 };
 
 }  // namespace plom

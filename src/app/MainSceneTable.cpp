@@ -37,13 +37,13 @@ class Step {
  public:
   template <class Part>
   Step(void (Part::*action)())
-      : _do([part = Ref<Part>(&SingletonOf<Part>()), action](Main&) { ((*part).*action)(); }) {}
+      : _action([part = Ref<Part>(&SingletonOf<Part>()), action](Main&) { ((*part).*action)(); }) {}
   template <class Work>
-  requires std::is_invocable_v<Work&, Main&> Step(Work work) : _do(std::move(work)) {}
-  void operator()(Main& main) const { _do(main); }
+  requires std::is_invocable_v<Work&, Main&> Step(Work work) : _action(std::move(work)) {}
+  void operator()(Main& main) const { _action(main); }
 
  private:
-  std::function<void(Main&)> _do;
+  std::function<void(Main&)> _action;
 };
 using Steps = std::vector<Step>;
 
@@ -57,8 +57,8 @@ Step Trigger(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-// Hides the screens that the user may have opened just before the state was left.
-Steps HideMenus() {
+// Returns the steps that hide menus and cards. The user may have opened them just before the state is left.
+Steps StepsToHideMenus() {
   return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::HideBimProgressDetails,
           &InfoCards::DestroyInfocard};
 }
@@ -70,22 +70,22 @@ Steps operator+(Steps first, const Steps& second) {
 
 }  // namespace
 
-void MobileMainSceneManager::DescribeStates() {
+void MobileMainSceneManager::CreateStates() {
   using enum Activity;
-  const auto createState = [this](State name, std::vector<Activity> allowed, Steps enter,
-                                  Steps exit) -> Fsm::Descriptor& {
-    const bool isCorrecting = std::ranges::count(allowed, Correcting) > 0;
-    enter.push_back(isCorrecting ? &LocationCorrections::ResumeLocationCorrections
-                                 : &LocationCorrections::PauseLocationCorrections);
-    _allowedActivities[name] = std::move(allowed);
-    return _fsm.CreateState(name).Enter(RunAll(std::move(enter))).Exit(RunAll(std::move(exit)));
+  const auto createState = [this](State state, std::vector<Activity> allowedActivities, Steps enterSteps,
+                                  Steps exitSteps) -> Fsm::Descriptor& {
+    const bool isCorrectionAllowed = std::ranges::count(allowedActivities, Correcting) > 0;
+    enterSteps.push_back(isCorrectionAllowed ? &LocationCorrections::ResumeLocationCorrections
+                                             : &LocationCorrections::PauseLocationCorrections);
+    _allowedActivities[state] = std::move(allowedActivities);
+    return _fsm.CreateState(state).Enter(RunAll(std::move(enterSteps))).Exit(RunAll(std::move(exitSteps)));
   };
-  const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
+  const bool isDebugLayerEnabled = AppSettings::Instance().IsDebugLayerEnabled;
   // With IsDebugLayerEnabled, the sign-in screen has a menu, in which support staff can sign in by the device's id.
-  const Steps showMenuButton = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
-              hideMenuButton = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
-                                                         &DebugTools::CloseDebugMenu}
-                                                 : Steps{};
+  const Steps showMenuButton = isDebugLayerEnabled ? Steps{&Panels::ShowMenuButton} : Steps{},
+              hideMenuButton = isDebugLayerEnabled ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
+                                                           &DebugTools::CloseDebugMenu}
+                                                   : Steps{};
   createState(State::Authentication, {},
               showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
               hideMenuButton + Steps{&SignIn::StopAuthorization});
@@ -98,12 +98,12 @@ void MobileMainSceneManager::DescribeStates() {
   createState(
       State::Scene, {Loading, Correcting, SelectingObjects, EditingRecords, ViewingScene, Leaving},
       {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
-      Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
+      Steps{&Panels::HideScenePanels} + StepsToHideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
   createState(State::Map, {Loading, Correcting, SelectingObjects, Leaving}, {&Maps::LoadMap},
-              HideMenus() + Steps{&Maps::DestroyMap});
+              StepsToHideMenus() + Steps{&Maps::DestroyMap});
   createState(State::DataCollection, {Correcting, ViewingScene}, {}, {});
   createState(State::AddingNewCompanyAtTheScene, {Correcting},
-              Steps{&Panels::HideScenePanels} + HideMenus() +
+              Steps{&Panels::HideScenePanels} + StepsToHideMenus() +
                   Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
               {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
@@ -130,7 +130,7 @@ void MobileMainSceneManager::DescribeStates() {
                &SceneMarkers::ShowMarkers});
 }
 
-void MobileMainSceneManager::DescribeGlobalActions() {
+void MobileMainSceneManager::AddGlobalActions() {
   _fsm.AddGlobalAction(Event::DebugMenuRequested, Step(&DebugTools::OpenDebugMenu));
   _fsm.AddGlobalAction(Event::CloseDebugMenuRequested, Step(&DebugTools::CloseDebugMenu));
   _fsm.AddGlobalAction(Event::LogConsoleSwitchRequested, Step(&DebugTools::OpenOrCloseLogConsole));
@@ -146,24 +146,24 @@ void MobileMainSceneManager::DescribeGlobalActions() {
                        Step(&DebugTools::ChangeCorrectorsOrchestratorDebugState));
 }
 
-void MobileMainSceneManager::DescribeRows() {
+void MobileMainSceneManager::AddTransitions() {
   using enum MainSceneState;
-  constexpr std::nullopt_t STAYS = std::nullopt;
-  struct Row {
+  constexpr std::nullopt_t STAYS = std::nullopt;  // no target state
+  struct Transition {
     State From;
     Event On;
     std::optional<State> To;
-    Steps Do;
+    Steps Actions;
   };
   const Steps loadCompanyData{&RealityCaptureScreens::UpdateVideosHistory,
                               &DataCollectionScreens::LoadTemplatesCacheForCompany};
-  const Steps afterCompanyChange = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanyData +
+  const Steps companyChangeSteps = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanyData +
                                    Steps{&SignIn::StoreCompanyChangedEvent};
   const Steps hideOtherScreens{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
                                &BimProgress::HideBimProgressDetails};
 
   // clang-format off
-  const std::vector<Row> rows{
+  const std::vector<Transition> transitions{
       {Authentication, Event::SignInByDeepLinkRequested, STAYS, {}},
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
       {Authentication, Event::SignOutRequested, STAYS, {&SignIn::AlreadySignedOut}},
@@ -182,7 +182,7 @@ void MobileMainSceneManager::DescribeRows() {
       {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
       {Calibration, Event::Calibrated, Scene,
-       {&SceneLoading::LoadScene, &Calibrations::TrustCalibration, &Adjustment::ShowCompass}},
+       {&SceneLoading::LoadScene, &Calibrations::SetSceneReliability, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
@@ -191,7 +191,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene,
-       Steps{&SceneLoading::SetStartLocationToUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + afterCompanyChange},
+       Steps{&SceneLoading::SetStartLocationToUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + companyChangeSteps},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
@@ -232,7 +232,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Panels::ShowScenePanels}},
 
       {Map, Event::CompanySelected, Map,
-       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + afterCompanyChange},
+       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + companyChangeSteps},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &DataCollectionScreens::ShowDataCollectionScreen}},
@@ -295,7 +295,7 @@ void MobileMainSceneManager::DescribeRows() {
       {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // The pit view shows the scene's tools while the user aims at a pipe. Using one of them closes the pit view.
+      // These events open a tool of the scene. In the pit view, they first close the pit view.
       {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
       {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
       {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},
@@ -343,8 +343,9 @@ void MobileMainSceneManager::DescribeRows() {
        {&BimProgress::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
-  for (const Row& row : rows)
-    _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : RunAll(row.Do));
+  for (const Transition& transition : transitions)
+    _fsm.AddTransition(transition.From, transition.On, transition.To,
+                       transition.Actions.empty() ? Fsm::Action() : RunAll(transition.Actions));
 }
 
 }  // namespace plom

@@ -16,9 +16,9 @@ namespace plom {
 
 void Maps::LoadMap() {
   _log->LogInfo("FSM ACTION Load map.");
-  const bool isNew = !_mapManager;
-  if (isNew) CreateMap();
-  if (UpdateProviders() || isNew)
+  const bool isNewMap = !_mapManager;
+  if (isNewMap) CreateMap();
+  if (UpdateMapProviders() || isNewMap)
     _mapManager->LoadMap();
   else
     _mapManager->ShowMap();
@@ -30,9 +30,9 @@ void Maps::CreateMap() {
   if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
-  _mapManager->AccuracyBubbles->Initialize(corrections.CorrectionEvents(), options.MeasurementSystem,
-                                           corrections.BubbleState());
+  const LocationCorrections& locationCorrections = SingletonOf<LocationCorrections>();
+  _mapManager->AccuracyBubbles->Initialize(locationCorrections.CorrectionEvents(), options.MeasurementSystem,
+                                           locationCorrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
   ListenToMap();
@@ -58,11 +58,11 @@ void Maps::ListenToOptions() {
       this, [this](MeasurementSystem system) { _mapManager->AccuracyBubbles->SetMeasurementSystem(system); });
   options.OnGnssLocationEnableChanged.AddListener(
       this, [this](bool isEnabled) { _mapManager->SetGnss2DMarkerState(isEnabled); });
-  options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadWithProviders(); });
-  options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadWithProviders(); });
+  options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadMapIfNeeded(); });
+  options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadMapIfNeeded(); });
 }
 
-bool Maps::UpdateProviders() {
+bool Maps::UpdateMapProviders() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (_mapManager->GetMapProvider() == options.MapProvider &&
       _mapManager->GetCustomMapProvider() == options.CustomMapProvider)
@@ -72,8 +72,8 @@ bool Maps::UpdateProviders() {
   return true;
 }
 
-void Maps::ReloadWithProviders() {
-  if (_mapManager->Object().IsActive() && UpdateProviders()) _mapManager->LoadMap();
+void Maps::ReloadMapIfNeeded() {
+  if (_mapManager->Object().IsActive() && UpdateMapProviders()) _mapManager->LoadMap();
 }
 
 void Maps::DestroyMap() {
@@ -100,14 +100,16 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// Moves the scene so that the user is at the position chosen on the map. If that is far away, reloads the scene there,
-// but not before the first calibration.
+// Moves and rotates the scene as the user has chosen on the map. If the new position is far away, reloads the scene
+// there, but not before the first calibration.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  const double distance = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
+  const double moveDistance =
+      GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
-  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
-  if (distance > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
+  adjustment.MoveSceneAlongTerrain(
+      [&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
+  if (moveDistance > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
       SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
     SingletonOf<SceneLoading>().ReloadSceneAtUser();
 }

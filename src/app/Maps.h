@@ -14,14 +14,14 @@ class Maps : public MainScenePart {
   void ShowMapToolbar();
   void HideMapToolbar();
   void StartMapAdjustCalibration();
-  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // after it was deleted
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // removes it from the map
 
  private:
   void CreateMap();
   void ListenToMap();
   void ListenToOptions();
-  bool UpdateProviders();  // from the options. Returns true if they have changed
-  void ReloadWithProviders();
+  bool UpdateMapProviders();  // from the options. Returns true if they have changed
+  void ReloadMapIfNeeded();
   void UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation);
 
   Ref<class MapManager> _mapManager;

@@ -21,29 +21,29 @@ void Menus::ShowToolsMenu() {
   CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
   _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().Uploads(), ARMeshingFacade::IsMeshingSupported());
-  auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
-  dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
-  dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
-  dataCollection.UpdateStatus();
-  const auto closeAndTrigger = [this](Event<>& request, MainSceneEvent event) {
+  auto& dataCollectionStatus = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
+  dataCollectionStatus.DataCollectionButton = _toolsMenu->DataCollectionButton;
+  dataCollectionStatus.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
+  dataCollectionStatus.UpdateStatus();
+  const auto closeAndTriggerOn = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
       HideToolsMenu();
       TriggerEvent(event);
     });
   };
-  closeAndTrigger(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  closeAndTrigger(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  closeAndTrigger(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  closeAndTrigger(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  closeAndTrigger(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
-  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::CloseToolsMenu);
+  closeAndTriggerOn(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  closeAndTriggerOn(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  closeAndTriggerOn(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  closeAndTriggerOn(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  closeAndTriggerOn(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::ReturnFromToolsMenu);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
   panels.HideInfoBubble();  // it would be visible through the tools menu
   panels.HidePlacemarkInformationHUD();
 }
 
-void Menus::CloseToolsMenu() {
+void Menus::ReturnFromToolsMenu() {
   if (!_toolsMenu) return;
   HideToolsMenu();
   auto& panels = SingletonOf<Panels>();
@@ -58,16 +58,16 @@ void Menus::HideToolsMenu() {
 }
 
 void Menus::ShowMainMenu(bool isSceneRequest) {
-  OpenMainMenu();
+  CreateMainMenu();
   _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
 }
 
 void Menus::ShowSignInMenu() {
-  OpenMainMenu();
+  CreateMainMenu();
   _mainMenu->ShowBeforeSignIn();
 }
 
-void Menus::OpenMainMenu() {
+void Menus::CreateMainMenu() {
   _log->LogInfo("FSM ACTION Show main menu.");
   CloseScreen(_mainMenu);
   _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
@@ -109,7 +109,7 @@ void Menus::ShowSurfaceOffsetScreen() {
   });
 }
 
-void Menus::CloseForAnotherCompany() {
+void Menus::CloseSettingsMenus() {
   if (_optionsMenu) _optionsMenu->CloseMenu();
   if (_surfaceOffsetScreen) _surfaceOffsetScreen->Close();
   if (_layersMenu) _layersMenu->PanelHiddenHandler();

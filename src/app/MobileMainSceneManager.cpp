@@ -43,16 +43,16 @@ void MobileMainSceneManager::OnFirstFrame() {
     if (CanSelectObjects()) TriggerEvent(Event::CloseInfoCardRequested);
   });
 
-  DescribeStates();
-  DescribeGlobalActions();
-  DescribeRows();
+  CreateStates();
+  AddGlobalActions();
+  AddTransitions();
   StartRoutine(_fsm.StartFsm());
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
   if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle the queued events first
-  const auto allowed = _allowedActivities.find(CurrentState());
-  return allowed != _allowedActivities.end() && std::ranges::count(allowed->second, activity) > 0;
+  const auto allowedActivities = _allowedActivities.find(CurrentState());
+  return allowedActivities != _allowedActivities.end() && std::ranges::count(allowedActivities->second, activity) > 0;
 }
 
 bool MobileMainSceneManager::IsUserEditing() const {
@@ -66,7 +66,8 @@ void MobileMainSceneManager::TriggerEvent(Event event) {
 }
 
 void MobileMainSceneManager::BlockTaps() {
-  BlockOtherPointers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
+  BlockOtherPointers(
+      [manager = Ref<MobileMainSceneManager>(this)] { return !manager || manager->_fsm.AreAllEventsHandled(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {
@@ -100,11 +101,11 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
-  SingletonOf<LocationCorrections>().UpdateHeightSource();
+  SingletonOf<LocationCorrections>().UpdateAbsoluteHeightSource();
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-// Also reloads options that are loaded already: they may be from before the last sign-in, of another company.
+// Loads the options again even if they are loaded: they may be those of another company, from before this sign-in.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
   Task<> optionsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()

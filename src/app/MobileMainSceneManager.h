@@ -41,9 +41,9 @@ class MobileMainSceneManager : public Component {
 
  private:
   using Fsm = TransitionTableFsm<Event, State, MobileMainSceneManager>;
-  void DescribeStates();
-  void DescribeRows();
-  void DescribeGlobalActions();
+  void CreateStates();
+  void AddTransitions();
+  void AddGlobalActions();
   void ListenToOptions();
 
   void LoadOptionsAfterSelection();

@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-constexpr float OPAQUE = 1, UNCUT = 0;
+constexpr float NO_TRANSPARENCY = 1, NO_CROSS_SECTION = 0;  // neutral values of the two sliders
 
 }  // namespace
 
@@ -22,9 +22,9 @@ void Panels::OnCreated() {
   _placemarkInformation =
       &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
   AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
-            SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
+            SingletonOf<PlacemarksTransparencyController>().StorageData, NO_TRANSPARENCY);
   AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
-            SingletonOf<CrossSectionController>().StorageData, UNCUT);
+            SingletonOf<CrossSectionController>().StorageData, NO_CROSS_SECTION);
   _sceneHud->Hide();
   _infoBubble->Hide();
   _placemarkInformation->Hide();
@@ -32,17 +32,18 @@ void Panels::OnCreated() {
 }
 
 void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                       const std::shared_ptr<StoredFloatData>& effect, float neutralValue) {
-  slider = {&OpenScreen<SliderController>(build, name), effect, neutralValue};
-  effect->SetData(neutralValue);
-  slider.Control->InitData(neutralValue);
-  slider.Control->ValueChanged.AddListener(this, [effect](float value) { effect->SetData(value); });
+                       const std::shared_ptr<StoredFloatData>& storedValue, float neutralValue) {
+  slider = {&OpenScreen<SliderController>(build, name), storedValue, neutralValue};
+  storedValue->SetData(neutralValue);
+  slider.Controller->InitData(neutralValue);
+  slider.Controller->ValueChanged.AddListener(this, [storedValue](float value) { storedValue->SetData(value); });
 }
 
 void Panels::OnFirstFrame() {
   _cursor = &SingletonOf<ICursorState>();
-  const auto& corrections = SingletonOf<LocationCorrections>();
-  _sceneHud->Initialize(corrections.CorrectionEvents(), MeasurementSystem::Metric, corrections.BubbleState());
+  const auto& locationCorrections = SingletonOf<LocationCorrections>();
+  _sceneHud->Initialize(locationCorrections.CorrectionEvents(), MeasurementSystem::Metric,
+                        locationCorrections.BubbleState());
   ListenToPanels();
   ListenToOptions();
 }
@@ -122,7 +123,7 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
   if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&
-      _crossSectionSlider.Control->Slider->Object().IsActiveSelf())
+      _crossSectionSlider.Controller->Slider->Object().IsActiveSelf())
     _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
 }
 
@@ -139,21 +140,21 @@ void Panels::HidePlacemarkInformationHUD() {
 void Panels::ShowSceneSlider() {
   _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) {
-    slider.Control->Object().SetActive(true);
-    slider.Effect->SetData(slider.Control->Slider->Value());
+    slider.Controller->Object().SetActive(true);
+    slider.StoredValue->SetData(slider.Controller->Slider->Value());
   }
 }
 
 void Panels::HideSceneSlider() {
   _log->LogInfo("FSM ACTION Hide slider on the scene.");
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
-    slider.Control->Object().SetActive(false);
+    slider.Controller->Object().SetActive(false);
 }
 
 void Panels::SuspendSceneSlider() {
   HideSceneSlider();
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
-    slider.Effect->SetData(slider.NeutralValue);
+    slider.StoredValue->SetData(slider.NeutralValue);
 }
 
 void Panels::ShowScenePanels() {
@@ -171,13 +172,13 @@ void Panels::HideScenePanels() {
 }
 
 void Panels::ResetSceneSliders() {
-  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) slider.Control->ResetValue();
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) slider.Controller->ResetValue();
 }
 
 // Switches the slider on or off. If it is off, its value is reset, so that it has no effect.
 void Panels::ChangeSliderState(const SceneSlider& slider, bool isActive) {
-  slider.Control->ChangeSliderState(isActive);
-  if (!isActive) slider.Control->ResetValue();
+  slider.Controller->ChangeSliderState(isActive);
+  if (!isActive) slider.Controller->ResetValue();
 }
 
 }  // namespace plom

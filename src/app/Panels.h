@@ -14,7 +14,7 @@ class Panels : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts can add their bubbles
+  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts add their bubbles to it
 
   void ShowSceneScreenInfoPanel();
   void HideSceneScreenInfoPanel();
@@ -31,21 +31,21 @@ class Panels : public MainScenePart {
   void ShowScenePanels();
   void HideScenePanels();
 
-  void ApplyOptions();  // call it each time when the options were loaded
+  void ApplyOptions();  // call it after each loading of the options
   void UpdateLanguage() { _placemarkInformation->UpdateTranslateCursorInfo(); }
   // On the tools button, shows how many recordings are not uploaded yet. Call it only once.
   void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
  private:
   struct SceneSlider {
-    Ref<SliderController> Control;
-    std::shared_ptr<class StoredFloatData> Effect;
-    float NeutralValue = 0;  // with this value, the slider has no effect
+    Ref<SliderController> Controller;
+    std::shared_ptr<class StoredFloatData> StoredValue;  // the scene is drawn with this value
+    float NeutralValue = 0;                              // with this value, the slider has no effect
   };
   void ListenToOptions();
   void ListenToPanels();
   void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<StoredFloatData>& effect, float neutralValue);
+                 const std::shared_ptr<StoredFloatData>& storedValue, float neutralValue);
   void InitPlacemarkInformation();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();

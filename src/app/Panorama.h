@@ -29,7 +29,7 @@ class Panorama : public MainScenePart {
 
  private:
   void SetUserLocation(const GeoCoordinate& newLocation);
-  Routine ShowPictures(MaterialPtr material, double azimuth) const;
+  Routine ShowPictures(MaterialPtr material, double pictureAzimuth) const;
 
   Ref<FixedLocationControl> _fixedLocation;
   Ref<SceneObject> _streetViewInstance;
@@ -37,10 +37,10 @@ class Panorama : public MainScenePart {
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
   RoutineHandle _pictureRoutine;
   GeoCoordinate _streetViewLocation;
-  GeoCoordinate _sceneLocation;           // the user's location when the street view was opened
-  Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() when the street view was opened
-  float _previousUserHeight = 0;          // metres
-  std::shared_ptr<void> _heightCoupling;  // if not null, objects with an absolute height follow the ground
+  GeoCoordinate _sceneLocation;                // the user's location when the street view was opened
+  Vector3 _phonePositionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() when the street view was opened
+  float _previousUserHeight = 0;               // metres
+  std::shared_ptr<void> _heightCouplingToken;  // if not null, objects with an absolute height follow the ground
 };
 
 }  // namespace plom

@@ -13,18 +13,18 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view HEIGHT_CORRECTION = "CorrectPitViewHeightByVDrift";
+constexpr std::string_view HEIGHT_CORRECTION_TIMER = "CorrectPitViewHeightByVDrift";
 constexpr float INITIAL_DIAMETER = 2, INITIAL_DEPTH = 3;  // metres
 
 }  // namespace
 
 void Pit::OnFirstFrame() {
   _pitViewTypeConfigurator = &Object().Add<PitViewTypeConfigurator>();
-  InfoBubbleController& bubbles = InfoBubble();
-  const auto bubble = Instantiate(&BuildPitViewBubble, "Bubble", &bubbles.PitViewBubbleAdapter->Object());
-  RectTransform& place = RectOf(*bubble);
-  place.Place({0.5f, 0}, place.SizeDelta(), {0, SCREEN_MARGIN});
-  bubbles.AddPitViewBubble(*bubble->Get<PitViewBubbleController>());
+  InfoBubbleController& infoBubble = InfoBubble();
+  const auto pitBubble = Instantiate(&BuildPitViewBubble, "Bubble", &infoBubble.PitViewBubbleAdapter->Object());
+  RectTransform& bubbleRectangle = RectOf(*pitBubble);
+  bubbleRectangle.Place({0.5f, 0}, bubbleRectangle.SizeDelta(), {0, SCREEN_MARGIN});
+  infoBubble.AddPitViewBubble(*pitBubble->Get<PitViewBubbleController>());
 }
 
 InfoBubbleController& Pit::InfoBubble() const { return SingletonOf<Panels>().InfoBubble(); }
@@ -32,10 +32,10 @@ void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitVie
 
 void Pit::SetCorrectSceneModeForPitView() {
   auto& scene = SingletonOf<ISceneManager>();
-  const SceneMode mode = scene.GetCurrentProjectionsMode();
+  const SceneMode sceneMode = scene.GetCurrentProjectionsMode();
   _previousSceneMode.reset();
-  if (mode == SceneMode::SmartProjections) return;
-  _previousSceneMode = mode;
+  if (sceneMode == SceneMode::SmartProjections) return;
+  _previousSceneMode = sceneMode;
   scene.ChangeProjectionMode(SceneMode::SmartProjections);
 }
 
@@ -46,12 +46,12 @@ void Pit::ReturnSceneModeToConfigured() {
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _reliefHold = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
-  PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
-  pit.Diameter = INITIAL_DIAMETER;
-  pit.Height = INITIAL_DEPTH;
+  PitViewConfiguration& pitConfiguration = _pitViewTypeConfigurator->Configuration();
+  pitConfiguration.Diameter = INITIAL_DIAMETER;
+  pitConfiguration.Height = INITIAL_DEPTH;
   _pitViewTypeConfigurator->SetMeasurementSystem(options.MeasurementSystem);
 }
 
@@ -67,7 +67,7 @@ void Pit::DestroyPitView() {
   StopPitHeightCorrection();
   SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
   _pitViewTypeConfigurator->DestroyPitView();
-  _reliefHold = nullptr;
+  _reliefToken = nullptr;
 }
 
 void Pit::CreatePitViewConfigurationMenu() {
@@ -92,10 +92,10 @@ void Pit::DestroyPitViewConfigurationMenu() {
 void Pit::CreatePitViewMovementScreen() {
   _log->LogInfo("FSM ACTION Create pit view movement screen.");
   CloseScreen(_pitViewMovementScreen);
-  auto& screen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
-  _pitViewMovementScreen = &screen;
-  TriggerOn(screen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
-  TriggerOn(screen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
+  auto& movementScreen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
+  _pitViewMovementScreen = &movementScreen;
+  TriggerOn(movementScreen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
+  TriggerOn(movementScreen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
 }
 
 void Pit::DestroyPitViewMovementScreen() {
@@ -105,14 +105,14 @@ void Pit::DestroyPitViewMovementScreen() {
 
 // Keeps the pit on the terrain when the scene's height is corrected.
 void Pit::StartPitHeightCorrection() {
-  StartTimer(std::string(HEIGHT_CORRECTION), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
+  StartTimer(std::string(HEIGHT_CORRECTION_TIMER), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
 }
-void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
+void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION_TIMER); }
 
 void Pit::CorrectPitViewHeightByVDrift() {
-  if (!SingletonOf<LocationCorrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
-  Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
-  position.y = SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(position).y;
+  if (!SingletonOf<LocationCorrections>().CorrectorsOrchestrator().IsArHeightCorrectionEnabled()) return;
+  Vector3& pitPosition = _pitViewTypeConfigurator->Configuration().Position;
+  pitPosition.y = SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(pitPosition).y;
 }
 
 }  // namespace plom

@@ -16,15 +16,15 @@
 namespace plom {
 
 void Positions::OnCreated() {
-  const auto object = SceneObject::Create("Positioning");
-  _networkTime = &object->Add<NtpProvider>();
-  _gnssManager = &object->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // the mode comes from the options, which are loaded later
-  _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
+  const auto positioningObject = SceneObject::Create("Positioning");
+  _ntpProvider = &positioningObject->Add<NtpProvider>();
+  _gnssManager = &positioningObject->Add<GnssManager>();
+  _gnssManager->WaitForGnssMode();  // does not connect before the options are loaded, which contain the mode
+  _positionAccuracyManager = &positioningObject->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
-  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
+  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_ntpProvider.Get());
   _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer);
-  object->Add<PhoneLocator>().Init(_networkTime.Get(), _timeMachine, _antennaOffsetDetector);
+  positioningObject->Add<PhoneLocator>().Init(_ntpProvider.Get(), _timeMachine, _antennaOffsetDetector);
   const AppSettings& settings = AppSettings::Instance();
   _undulationDetector = std::make_shared<PlomGeoidUndulationDetector>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
@@ -34,13 +34,13 @@ void Positions::OnFirstFrame() {
   _gnssManager->Init(&SingletonOf<INotificationManager>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                      std::make_shared<MainGnssProviderFactory>(
                          _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
-                         Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
+                         Main().Options(), _ntpProvider.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
-  _gnssManager->SetNetworkTime(_networkTime.Get());
+  _gnssManager->SetNetworkTime(_ntpProvider.Get());
   _gnssManager->OnStatusChanged.AddListener(this, [this](GnssStatus) {
     if (Main().Options()->IsOptionsLoaded()) UpdateAntennaOffsetDetectorSettings();
   });
-  _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _networkTime.Get());
+  _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _ntpProvider.Get());
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
@@ -55,15 +55,17 @@ void Positions::GnssModeChanged() {
   UpdateAntennaOffsetDetectorSettings();
 }
 
-// The antenna's offset depends on the source that is in use now, not on the name of its device. After the user has
-// chosen another source, the old one stays in use for some seconds.
+// Sets the antenna's offset from the phone: 0 for the phone's own antenna, otherwise the offset from the options.
+// Checks which source is in use now, because a source that the user has just chosen takes some seconds to start.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const bool isConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
-  const bool isInPhone = (isConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
-  _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
+  const auto antennaPosition = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
+  const bool isSourceConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
+  const bool isAntennaInPhone =
+      (isSourceConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
+  _antennaOffsetDetector->UpdateAntennaConfiguration(antennaPosition.AntennaPlacement,
+                                                     isAntennaInPhone ? Vector3(0) : antennaPosition.Offset);
 }
 
 void Positions::ResumeAccuracyDetection() {

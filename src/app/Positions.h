@@ -14,9 +14,9 @@ class Positions : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  const std::shared_ptr<AntennaOffsetDetector>& Antenna() const { return _antennaOffsetDetector; }
+  const std::shared_ptr<AntennaOffsetDetector>& GetAntennaOffsetDetector() const { return _antennaOffsetDetector; }
   const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }
-  const std::shared_ptr<IGeoidUndulationDetector>& Undulation() const { return _undulationDetector; }
+  const std::shared_ptr<IGeoidUndulationDetector>& GetUndulationDetector() const { return _undulationDetector; }
 
   // Apply the user's options for the source of positions, and for the antenna's offset from the phone.
   void GnssModeChanged();
@@ -31,7 +31,7 @@ class Positions : public MainScenePart {
  private:
   bool IsAccuracyRated() const;
 
-  Ref<class NtpProvider> _networkTime;
+  Ref<class NtpProvider> _ntpProvider;
   Ref<GnssManager> _gnssManager;
   Ref<PositionAccuracyManager> _positionAccuracyManager;
   std::shared_ptr<AntennaOffsetDetector> _antennaOffsetDetector;

@@ -16,12 +16,13 @@ void RealityCaptureScreens::OnFirstFrame() {
 }
 
 void RealityCaptureScreens::CreateRealityCaptureMenu() {
-  const auto& corrections = SingletonOf<LocationCorrections>();
+  const auto& locationCorrections = SingletonOf<LocationCorrections>();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
-  GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
-  bubbles.Initialize(corrections.CorrectionEvents(), options.MeasurementSystem, corrections.BubbleState());
-  bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+  GnssAccuracyBubblesController& accuracyBubbles = *_realityCaptureMenu->AccuracyBubbles;
+  accuracyBubbles.Initialize(locationCorrections.CorrectionEvents(), options.MeasurementSystem,
+                             locationCorrections.BubbleState());
+  accuracyBubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
   _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
                                   &SingletonOf<GnssManager>(), _isScanMode);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this,
@@ -35,7 +36,8 @@ void RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed() {
 
 void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
 
-// Selects a scan or a video for the next time when the screen is opened. The screen itself checks if scans are allowed.
+// Selects if the screen starts with scans or with videos when it is opened next. The screen checks if scans are
+// allowed.
 void RealityCaptureScreens::SetRealityCaptureConfig() {
   _isScanMode->Data = ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
 }

@@ -36,7 +36,7 @@ class SceneLoading : public MainScenePart {
   bool ElevationProviderUpdated();
 
  private:
-  Routine LoadAndReport(SceneLoadRequest request);
+  Routine LoadSceneAndNotify(SceneLoadRequest request);
   void ResumeLocationCorrections();
   Routine RequestSceneReload();
   void SetStartLocation(const GeoCoordinate& userLocation, double azimuth);

@@ -23,7 +23,7 @@ class SceneMarkers : public MainScenePart {
   void UpdateGnssMarkerPosition();
 
   Ref<SceneObject> _gnssMarker, _worldDirections;
-  float _sceneRotation = 0;  // degrees
+  float _previousSceneRotation = 0;  // degrees
   Ref<GnssManager> _gnssManager;
 };
 

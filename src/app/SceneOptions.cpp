@@ -18,18 +18,19 @@ void SceneOptions::OnCreated() {
 void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
-  const auto applyOnChange = [&](auto& changed, auto setter) {
-    changed.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
+  const auto applyOnChange = [&](auto& optionChanged, auto setter) {
+    optionChanged.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
   applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
   applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
-  // The following options are also applied by ApplyDisplayOptions().
   using Options = ApplicationOptions;
-  const auto applyDisplayOption = [&](auto& changed, auto option, auto setter) {
-    applyOnChange(changed, setter);
-    _displayOptions.push_back(
-        [&scene, option, setter](const Options& current) { std::invoke(setter, scene, current.*option); });
+  // Applies an option each time it changes, and also when ApplyDisplayOptions() is called.
+  const auto applyDisplayOption = [&](auto& optionChanged, auto option, auto setter) {
+    applyOnChange(optionChanged, setter);
+    _displayOptionSetters.push_back([&scene, option, setter](const Options& currentOptions) {
+      std::invoke(setter, scene, currentOptions.*option);
+    });
   };
   applyDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
   applyDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
@@ -46,8 +47,8 @@ void SceneOptions::OnFirstFrame() {
       options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
-  const auto updateHeightOnChange = [&](auto& changed) {
-    changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
+  const auto updateHeightOnChange = [&](auto& optionChanged) {
+    optionChanged.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
   updateHeightOnChange(options.OnIsFixedHeightEnabledChanged);
   updateHeightOnChange(options.OnIsGnssElevationEnabledChanged);
@@ -58,7 +59,7 @@ void SceneOptions::OnFirstFrame() {
 
 void SceneOptions::ApplyDisplayOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  for (const auto& apply : _displayOptions) apply(options);
+  for (const auto& applyOption : _displayOptionSetters) applyOption(options);
   SingletonOf<PlacemarksManager>().HighlightsPlaceholders =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }
@@ -69,7 +70,7 @@ FixedHeightState SceneOptions::GetFixedHeightState() const {
   return options.HeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
 }
 
-void SceneOptions::ReleaseHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
+void SceneOptions::DisableFixedHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
 
 void SceneOptions::UpdateFixedHeightState() {
   _fixedHeightController->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
@@ -77,10 +78,10 @@ void SceneOptions::UpdateFixedHeightState() {
 }
 
 void SceneOptions::VisualizePlanes() {
-  auto& planes = SingletonOf<IArPlaneDetector>();
-  const bool areVisible = planes.IsPlanesVisible();
-  _log->LogInfo(areVisible ? "FSM GLOBAL ACTION Hide planes." : "FSM GLOBAL ACTION Visualize planes.");
-  areVisible ? planes.HidePlanes() : planes.VizualizePlanes();
+  auto& planeDetector = SingletonOf<IArPlaneDetector>();
+  const bool arePlanesVisible = planeDetector.IsPlanesVisible();
+  _log->LogInfo(arePlanesVisible ? "FSM GLOBAL ACTION Hide planes." : "FSM GLOBAL ACTION Visualize planes.");
+  arePlanesVisible ? planeDetector.HidePlanes() : planeDetector.VizualizePlanes();
 }
 
 }  // namespace plom

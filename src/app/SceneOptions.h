@@ -19,15 +19,16 @@ class SceneOptions : public MainScenePart {
   // Call it before the scene is loaded, so that new objects have the right look from the start.
   void ApplyDisplayOptions();
 
-  // Returns whether the ground keeps a fixed distance from the phone: the height on the pole, or the user's height.
+  // Returns if the ground has a fixed distance below the phone, and which one: the pole's height or the user's height.
   FixedHeightState GetFixedHeightState() const;
-  void ReleaseHeight();  // no fixed height while the scene is being loaded, until UpdateFixedHeightState()
+  void DisableFixedHeight();  // until UpdateFixedHeightState(); used while the scene is being loaded
   void UpdateFixedHeightState();
 
   void VisualizePlanes();
 
  private:
-  std::vector<std::function<void(const ApplicationOptions&)>> _displayOptions;  // each function applies one option
+  // Each function applies one of the options to the scene.
+  std::vector<std::function<void(const ApplicationOptions&)>> _displayOptionSetters;
   Ref<FixedHeightController> _fixedHeightController;
 };
 

@@ -24,22 +24,22 @@ constexpr const char* LINK_TIMER = "HandlePendingLink";
 // Passes two kinds of sign-in requests to the entry flow: links, and requests by device id from the debug menu.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
  public:
-  ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver, Ref<DebugTools> debugTools)
-      : _receiver(std::move(receiver)), _debugTools(std::move(debugTools)) {}
+  ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> linkReceiver, Ref<DebugTools> debugTools)
+      : _linkReceiver(std::move(linkReceiver)), _debugTools(std::move(debugTools)) {}
 
   Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
-    const Subscription token = _receiver->SignInTriggered.Subscribe(handler);
-    for (const SignInTokenData& data : _receiver->GetLatestSignInTriggeredEvents()) handler(data);
-    return token;
+    const Subscription subscription = _linkReceiver->SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& link : _linkReceiver->GetLatestSignInTriggeredEvents()) handler(link);
+    return subscription;
   }
-  bool HasUnprocessedSignIn() const override { return _receiver->HasUnprocessedSignInTriggeredEvents(); }
-  void ClearUnprocessedSignInTriggeredEvents() override { _receiver->ClearUnprocessedSignInTriggeredEvents(); }
+  bool HasUnprocessedSignIn() const override { return _linkReceiver->HasUnprocessedSignInTriggeredEvents(); }
+  void ClearUnprocessedSignInTriggeredEvents() override { _linkReceiver->ClearUnprocessedSignInTriggeredEvents(); }
   Subscription OnSignInByDeviceIdRequested(std::function<void()> handler) override {
     return _debugTools->SignInRequested.Subscribe(std::move(handler));
   }
 
  private:
-  Ref<DeepLinkReceiver> _receiver;
+  Ref<DeepLinkReceiver> _linkReceiver;
   Ref<DebugTools> _debugTools;
 };
 
@@ -53,22 +53,22 @@ void SignIn::OnFirstFrame() {
   _identityManager = &SingletonOf<IdentityManager>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
-    _isFailureReported = false;
+    _isLinkFailureReported = false;
     StartTimer(LINK_TIMER, 1, 1, [this] { HandlePendingLink(); });
     HandlePendingLink();
   });
-  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveIfRefused(); });
+  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveScreenIfRefused(); });
 }
 
 void SignIn::HandlePendingLink() {
   const auto link = _deepLinkReceiver->NewestPendingSignIn();
   if (!link) return CancelTimer(LINK_TIMER);  // there is no link left to handle
   if (CanSignInAgain(*link)) return SignInAgain(*link);
-  LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
+  TryLeaveScreen(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// True if a link for the same team can sign the user in again while the current screen, such as a form, stays open. So
-// the user can still send what is on the screen.
+// True if a link for the same team can sign the user in again while the current screen stays open. So the user can
+// still send a form that is open.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
   if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
@@ -99,7 +99,8 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTextKeyOf(link));
     co_return;
   }
-  if (!std::exchange(_isFailureReported, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
+  if (!std::exchange(_isLinkFailureReported, true))
+    NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
@@ -111,20 +112,20 @@ void SignIn::StopSigningInAgain() {
 
 // If the server refuses the user's requests, returns to the sign-in, which checks if the identity is still valid, and
 // for which teams.
-void SignIn::LeaveIfRefused() {
+void SignIn::LeaveScreenIfRefused() {
   if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // a new sign-in link may give access again
-  const bool hasEnded = MustSignInAgain();
-  if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
-  if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
+  const bool hasSignInEnded = MustSignInAgain();
+  if (!hasSignInEnded && !_identityManager->HasLostTeamAccess()) return;
+  if (TryLeaveScreen(MainSceneEvent::IdentityRefused) && hasSignInEnded)
     NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
 // True if the current screen may be closed without losing the user's input. False until all earlier taps are handled.
 bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
-bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
+bool SignIn::TryLeaveScreen(MainSceneEvent event) {
   if (!CanLeaveScreen() || _newSignInRoutine.IsRunning()) return false;
-  SingletonOf<Menus>().CloseForAnotherCompany();
+  SingletonOf<Menus>().CloseSettingsMenus();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
   Main().BlockTaps();
@@ -137,7 +138,7 @@ void SignIn::OnPause(bool isPaused) {
   const bool isWaitingForPermissions =
       _permissionScreenController && !_entryManager && !_authorizationRoutine.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
-    ContinueIfPermitted();
+    ContinueIfPermissionsGranted();
 }
 
 void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authorize()); }
@@ -145,16 +146,16 @@ void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authori
 Routine SignIn::Authorize() {
   const PermissionsManager permissions;
   while (!permissions.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
-  const std::vector<std::string> others{MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::LOCATION,
-                                        MobilePermissions::VOICE_RECORD};
-  co_yield permissions.RequestPermissions(others);
-  ContinueIfPermitted();
+  const std::vector<std::string> otherPermissions{MobilePermissions::EXTERNAL_STORAGE_WRITE,
+                                                  MobilePermissions::LOCATION, MobilePermissions::VOICE_RECORD};
+  co_yield permissions.RequestPermissions(otherPermissions);
+  ContinueIfPermissionsGranted();
 }
 
-void SignIn::ContinueIfPermitted() {
-  const bool isGranted = PermissionsManager().IsImportantPermissionsGranted();
-  isGranted ? HidePermissionScreen() : CreatePermissionScreen();
-  InitEntryManager(isGranted);
+void SignIn::ContinueIfPermissionsGranted() {
+  const bool arePermissionsGranted = PermissionsManager().IsImportantPermissionsGranted();
+  arePermissionsGranted ? HidePermissionScreen() : CreatePermissionScreen();
+  InitEntryManager(arePermissionsGranted);
 }
 
 void SignIn::CreatePermissionScreen() {

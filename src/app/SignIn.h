@@ -31,7 +31,7 @@ class SignIn : public MainScenePart {
 
  private:
   Routine Authorize();
-  void ContinueIfPermitted();
+  void ContinueIfPermissionsGranted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void HandlePendingLink();
@@ -39,9 +39,9 @@ class SignIn : public MainScenePart {
   void SignInAgain(const SignInTokenData& link);
   Routine SignInByLink(SignInTokenData link);
   void StopSigningInAgain();
-  void LeaveIfRefused();
+  void LeaveScreenIfRefused();
   bool CanLeaveScreen() const;
-  bool LeaveForAnotherTeam(MainSceneEvent event);  // returns false if the user is busy or is signing in again
+  bool TryLeaveScreen(MainSceneEvent event);  // returns false if the user is busy or is signing in again
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();
@@ -56,7 +56,7 @@ class SignIn : public MainScenePart {
   RoutineHandle _authorizationRoutine;
   RoutineHandle _newSignInRoutine;       // signs in again, while the current screen stays open
   RoutineHandle _companyLoadingRoutine;  // loads the companies after signing in again
-  bool _isFailureReported = false;       // the user has seen that the newest link does not work yet
+  bool _isLinkFailureReported = false;   // the user has seen that the newest link does not work yet
 };
 
 }  // namespace plom

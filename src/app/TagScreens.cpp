@@ -44,14 +44,14 @@ void TagScreens::ShowTagPreview() {
 template <class Controller>
 Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* name) {
   Destroy(_tagCreationMenu);
-  auto& flow = OpenScreen<Controller>(build, name);
-  _tagCreationMenu = &flow.Object();
+  auto& tagScreen = OpenScreen<Controller>(build, name);
+  _tagCreationMenu = &tagScreen.Object();
   _isTagCreationMenuClosing = false;
-  flow.OnCloseRequested.AddListener(this, [this] {
+  tagScreen.OnCloseRequested.AddListener(this, [this] {
     _isTagCreationMenuClosing = true;
     TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
   });
-  return flow;
+  return tagScreen;
 }
 
 void TagScreens::ShowTagCreationMenu() {

@@ -21,21 +21,23 @@ namespace plom {
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
 Routine UnattendedCalibration::WaitForGround() {
-  const auto cameraHeight = [] {
+  const auto measureCameraHeight = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
   const double deadline = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (cameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  while (measureCameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
 }
 
 // The first request switches the compass on. The second one returns the heading, which needs the location service.
-RoutineOf<float> UnattendedCalibration::ReadHeading() {
+RoutineOf<float> UnattendedCalibration::ReadCompassHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
-  const auto& service = CurrentPositioning().LocationService;
+  const auto& locationService = CurrentPositioning().LocationService;
   const double deadline = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
-  const auto isStarting = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
-  while (isStarting() && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  const auto isServiceStarting = [&] {
+    return locationService && locationService->Status() == LocationServiceStatus::Initializing;
+  };
+  while (isServiceStarting() && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
   co_yield compass.GetCurrentCompassTrueHeading();
 }
 
@@ -55,7 +57,7 @@ Routine UnattendedCalibration::Calibrate() {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
     }
-    const auto headingTask = AsTask(ReadHeading());
+    const auto headingTask = AsTask(ReadCompassHeading());
     co_yield headingTask.Run();
     calibrationResult.GnssData.Azimuth = headingTask.Result();
   } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
@@ -68,10 +70,10 @@ Routine UnattendedCalibration::Calibrate() {
         SingletonOf<PhoneLocator>().LocatePhone(fix, calibrationResult.GnssData.Azimuth).IgnoreAltitude();
     calibrationResult.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
-    const LocationEstimate estimate = LocateUser();
-    calibrationResult.GnssData.Location = estimate.Place.IgnoreAltitude();
-    calibrationResult.IsPositionKnown = estimate.Source != LocationSource::None;
-    log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", estimate.Source);
+    const LocationEstimate locationEstimate = LocateUser();
+    calibrationResult.GnssData.Location = locationEstimate.Place.IgnoreAltitude();
+    calibrationResult.IsPositionKnown = locationEstimate.Source != LocationSource::None;
+    log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", locationEstimate.Source);
   }
   co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", calibrationResult.GnssData);

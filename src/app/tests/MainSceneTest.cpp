@@ -845,7 +845,9 @@ TEST_F(MainSceneTest, SceneAppliesOptions) {
   options.AntennaPositionOffset = AntennaPositionOffset{{0, 0, 0.5f}, AntennaPlacement::Shoulder};
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {  // the phone's own antenna has no offset
     const auto& gnss = SingletonOf<GnssManager>();
-    const auto hasAntenna = [&] { return SingletonOf<Positions>().Antenna()->ApplyOffset(fix, 0) != fix; };
+    const auto hasAntenna = [&] {
+      return SingletonOf<Positions>().GetAntennaOffsetDetector()->ApplyOffset(fix, 0) != fix;
+    };
     const auto isExternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedExternal; };
     const auto isInternal = [&] { return gnss.GetStatus() == GnssStatus::ConnectedInternal; };
     const bool hadAntenna = hasAntenna();

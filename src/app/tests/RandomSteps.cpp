@@ -676,7 +676,7 @@ void CorrectMovedScene(RandomDay& day, Dice& dice) {
              degrees = static_cast<float>(dice.Between(5, 60));
   const SceneObject& camera = MainCamera();
   scene.RotateSceneRoot(degrees);
-  SingletonOf<Adjustment>().MoveAlongTerrain(
+  SingletonOf<Adjustment>().MoveSceneAlongTerrain(
       [&] { scene.TranslateSceneRoot(-right * camera.Right() - ahead * camera.HorizontalForward(), true); });
   day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   day.Wait(0.5);
