@@ -14,7 +14,7 @@ namespace plom {
 
 class GoogleStreetViewCoverageProvider : public Subscriber {
  public:
-  // The container moves with the map's tiles. Show() makes it visible.
+  // Adds the pictures of the overlay to the container, which must move with the map's tiles.
   explicit GoogleStreetViewCoverageProvider(SceneObject* container);
 
   Event<const Vector2& /*pixels*/> StreetViewLocationSelectedEvent;
@@ -22,7 +22,8 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   void Show() { _container->SetActive(true); }
   void Hide();
   void Clear();  // removes all pictures of the overlay; call it for a new map
-  // LoadAdditionalData and UnloadAdditionalData throw std::invalid_argument if the tile has been destroyed.
+  // Show and hide the overlay's picture for a tile. LoadAdditionalData() downloads a missing picture. Both functions
+  // throw std::invalid_argument if the tile has been destroyed.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);
   void UnloadAdditionalData(const Ref<MapTile>& mapTile);
 

@@ -31,7 +31,7 @@ class LocationSearchController : public Component {
   Ref<plom::InputField> InputField;
   VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // footer: the last row
   Ref<SceneObject> VariantsContainer, VariantBackground;
-  Ref<SceneObject> SearchState, RepresentationState;  // bar with the input field; bar with the selected place
+  Ref<SceneObject> TypingBar, SelectedPlaceBar;  // TypingBar has the input field
   Ref<SceneObject> ClearButton;
 
   GeoEvent LocationSelected;
@@ -41,11 +41,11 @@ class LocationSearchController : public Component {
 
   void Show();
   void Hide();
-  void SetSearchStateVisible(bool state) { SearchState->SetActive(state); }
+  void SetSearchStateVisible(bool state) { TypingBar->SetActive(state); }
 
   void SearchInputChanged(const std::string& input);
   void SearchFieldSelected();
-  void DeselectSearchField();
+  void DeselectSearchField();  // cancels the search if the field is empty
   void ClearButtonClicked() { LocationSearchCanceled.Invoke(); }
   void SearchButtonClicked();
   void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }
@@ -64,7 +64,7 @@ class LocationSearchController : public Component {
   const GooglePlacesApiClient _googlePlacesApiClient;
   std::vector<Ref<LocationVariant>> _variants;
   RoutineHandle _searchRoutine;
-  bool _isSearchShown = false;
+  bool _isSearchOpen = false;
 };
 
 }  // namespace plom

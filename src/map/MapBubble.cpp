@@ -35,9 +35,9 @@ void MapBubbleController::OnCreated() {
 }
 
 void MapLoaderContoller::OnEveryFrame() {
-  const float degrees = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
+  const float rotationDegrees = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
   if (SceneObject* valve = Object().FindChild("Valve"))
-    valve->SetLocalRotation(AngleAxis(-degrees, FORWARD) * valve->LocalRotation());
+    valve->SetLocalRotation(AngleAxis(-rotationDegrees, FORWARD) * valve->LocalRotation());
 }
 
 }  // namespace plom

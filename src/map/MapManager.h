@@ -55,7 +55,7 @@ class MapManager : public Component {
   UserPositionChangedEvent OnUserPositionChanged;  // the user has adjusted the scene on the map
   StreetViewRequestedEvent OnStreetViewRequested;
 
-  // The application calls these functions. A new map provider takes effect at the next LoadMap().
+  // The application calls these functions. A new map provider takes effect when a new map is created, as by LoadMap().
   void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
   void ShowMap();  // shows the existing map, in its default state if it was hidden
   void HideMap() { Object().SetActive(false); }
@@ -95,13 +95,13 @@ class MapManager : public Component {
   TransformGesture& MapGesture() const { return *Transformer().Object().Get<TransformGesture>(); }
   float MapRotation() const { return Transformer().RotationTransform->LocalEuler().z; }
 
-  bool HasScenePosition() const;
+  bool IsSceneCalibrated() const;
   GeoCoordinate UserPosition() const;
-  GeoCoordinate DefaultPosition() const;
+  GeoCoordinate CompanyPosition() const;
   GeoCoordinate PhonePositionFrom(const GnssData& fix) const;
-  void ActivateIfHidden();
+  void ActivateMapIfHidden();
   void InitializeMap(const GeoCoordinate& location);
-  void CentreOn(const GeoCoordinate& place);
+  void CentreViewOn(const GeoCoordinate& place);
   void StartReadingFirstFix();
   Routine ReadFirstFix();
   void OnNewFix(const GnssData& fix);
@@ -125,7 +125,7 @@ class MapManager : public Component {
   void UnloadStreetViewCoverage();
   void LeaveStreetView();
   void StreetViewLocationSelected(const Vector2& screenCoordinates);
-  Routine CheckStreetView(GeoCoordinate place);
+  Routine RequestStreetPicture(GeoCoordinate place);
 
   const LogPtr _log;
   Fsm _fsm;
@@ -141,20 +141,20 @@ class MapManager : public Component {
   struct {
     GeoCoordinate MapCentre;
     float MapRotation = 0;
-    // In world coordinates: a correction of the scene during the adjustment does not change them.
-    Vector3 PositionWithoutJumps{0};
+    // The camera's position and heading in world coordinates, which stay the same if the scene is corrected.
+    Vector3 CameraPositionWithoutJumps{0};
     float CameraHeading = 0;
-    double Seconds = 0;  // monotonic time of the adjustment's start
+    double StartedAt = 0;  // monotonic seconds
   } _adjustmentStart;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GeoCoordinate _pinPosition;  // the place that the user has selected in the search
-  // Monotonic seconds since when placemarks in view have been missing. Empty if none are missing.
+  // The monotonic time, in seconds, since which placemarks in view have been missing. Empty if none are missing.
   std::optional<double> _placemarksMissingSince;
   PersistentWarning _missingPlacemarksWarning;
   bool _accuracyVisible = false;
   bool _areControlsVisible = true;  // false while a card or menu is over the map
-  // True if the user has moved the view since the map was shown. The first fix then does not centre it on the user.
+  // True if the user has moved the view since the map was shown. The first fix then does not move the view.
   bool _hasUserMovedView = false;
   bool _isSceneAdjusted = false;  // the user has adjusted the scene, so fixes no longer move it
 };

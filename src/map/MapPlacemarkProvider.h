@@ -31,7 +31,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   // Shows a tapped placemark as selected. For a point, creates a separate marker, which exists until the selection
   // ends, and returns it. For a line, returns the tapped object itself.
-  SceneObject& ShowSelectionMarker(SceneObject& tapped);
+  SceneObject& ShowSelectionMarker(SceneObject& tappedObject);
   void UpdateSelectionPosition();  // call it after MapPositionController has changed
 
   void OnEnabled() override;
@@ -46,22 +46,22 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
     Moment RequestedAt;
   };
   struct Tile {
-    // The objects drawn for each record, by the record's id. A record may have several parts.
-    std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;
-    std::unordered_map<Guid, Moment> RequestedAt;  // time of the request, for each layer that is drawn
-    std::unordered_set<Guid> IncompleteLayers;     // layers whose last response was incomplete
-    std::vector<RoutineHandle> DrawRoutines;       // run in addition to the routine of the MapTile
+    // By the record's id. A record may have several objects.
+    std::unordered_multimap<std::string, Ref<PlacemarkController>> DrawnObjects;
+    std::unordered_map<Guid, Moment> LayersRequestedAt;  // time of the request, for each layer that is drawn
+    std::unordered_set<Guid> IncompleteLayers;           // layers whose last response was incomplete
+    std::vector<RoutineHandle> DrawRoutines;             // draw cached records and partial responses
     bool IsShown = true;
   };
 
-  bool IsUpToDate(const Guid& layer, const Moment& requestedAt) const;
-  const CachedLayer* FindCached(const TileId& tile, const Guid& layer) const;
-  Routine DrawCached(TileId tileId, Layers layers);
+  bool IsLayerUpToDate(const Guid& layer, const Moment& requestedAt) const;
+  const CachedLayer* FindCachedLayer(const TileId& tile, const Guid& layer) const;
+  Routine DrawCachedLayers(TileId tileId, Layers layers);
   Routine LoadLayers(TileId tileId, Layers layers);
   RoutineOf<TileAnswer> SearchPlacemarks(TileId tileId, Layers layers);
   Routine DrawPlacemarks(TileId tileId, Placemarks placemarks, bool isFromResponse);
-  Placemarks FindDrawn(const TileId& tile, const Layers& layers) const;
-  Placemarks FindVisibleElsewhere(const TileId& tile, const Layers& layers) const;
+  Placemarks FindDrawnPlacemarks(const TileId& tile, const Layers& layers) const;
+  Placemarks FindPlacemarksOfOtherTiles(const TileId& tile, const Layers& layers) const;
 
   void AddPlacemark(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                     MapSymbols& symbols);
@@ -69,21 +69,21 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                MapSymbols& symbols);
   void AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols);
-  void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
-                std::shared_ptr<IHighlighter> highlighter);
-  void AddTapGesture(SceneObject& touched);
+  void RegisterDrawnObject(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
+                           std::shared_ptr<IHighlighter> highlighter);
+  void AddTapGesture(SceneObject& object);
   bool IsMarker(const SceneObject& object) const;
-  void TapNearest(const Vector2& pixel) const;
-  bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
+  void ReportTappedPlacemark(const Vector2& pixel) const;
+  bool IsPlacemarkDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
   void MoveMarkers(const PlacemarkPtr& point);
 
-  bool IsHiddenBySelection(const PlacemarkController& drawn) const;
-  void UpdateVisibility(const Tile& tile) const;
+  bool IsReplacedBySelectionMarker(const PlacemarkController& controller) const;
+  void UpdateTileVisibility(const Tile& tile) const;
   void RemoveSelectionMarker();
 
   void ShowActiveLayers();
   void InvalidateLayer(const Guid& layer);
-  void InvalidateOldTiles();
+  void InvalidateTilesAfterInterval();
   template <class Condition>
   void DestroyPlacemarksWhere(Tile& tile, Condition condition);
   static void StopDrawing(Tile& tile);
@@ -91,14 +91,14 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer; layers may be empty
-  Moment _validSince;                                                        // data requested earlier is out of date
-  std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // by layer: data requested earlier is out of date
-  // Never cleared, but replaced by a new object: running draw routines still use the old symbols.
+  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile; layers may have no records
+  Moment _dataValidSince;                                                    // data requested earlier is out of date
+  std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // data of the layer requested earlier is out of date
+  // The symbols of all placemarks. To clear them, replace the pointer: running draw routines still use the old object.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {
     Ref<PlacemarkController> Marker;  // null if no point is selected
-    GeoCoordinate Place;
+    GeoCoordinate GeoPosition;
   } _selection;
   std::string _currentCompanyUniqueId;
 };

@@ -37,12 +37,12 @@ SceneObject& CanvasPolygon::CreatePolygon(SceneObject& parent, const std::vector
   for (const Vector2& vertex : polygonVertices) outline.emplace_back(vertex.x, 0, vertex.y);
   std::vector<CanvasVertex> corners;
   std::vector<std::uint32_t> triangles;
-  for (const std::vector<Vector3>& part : CutAtCrossings(outline)) {
-    const auto start = static_cast<std::uint32_t>(corners.size());
+  for (const std::vector<Vector3>& outlinePart : CutAtCrossings(outline)) {
+    const auto firstVertex = static_cast<std::uint32_t>(corners.size());
     std::vector<Vector2> ring;
-    for (const Vector3& corner : part) ring.emplace_back(corner.x, corner.z);
+    for (const Vector3& corner : outlinePart) ring.emplace_back(corner.x, corner.z);
     for (const Vector2& corner : ring) corners.push_back({Vector3(corner, 0), {}, WHITE});
-    for (const std::uint32_t index : Triangulate(ring)) triangles.push_back(start + index);
+    for (const std::uint32_t index : Triangulate(ring)) triangles.push_back(firstVertex + index);
   }
   polygon.SetTriangles(std::move(corners), std::move(triangles));
   return object;

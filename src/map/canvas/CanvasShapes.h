@@ -10,8 +10,8 @@ struct CanvasLine {
   // Segment": an invisible rectangle between them. The caller adds a graphic to make the rectangle visible.
   static SceneObject& CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth);
   static void AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth);
-  // Returns the direction from one point to the other: the rotation about z, counted from the up direction, in degrees
-  // from 0 to below 360.
+  // Returns the direction from one point to the other in degrees, counterclockwise from the up direction. The result is
+  // at least 0 and less than 360.
   static float CalculateAngle(const Vector3& from, const Vector3& to);
 };
 

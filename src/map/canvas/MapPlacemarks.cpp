@@ -8,8 +8,8 @@ namespace plom {
 namespace {
 
 constexpr std::int32_t MAX_PLACEMARKS_PER_TILE = 1000;
-constexpr float UPDATE_SECONDS = 0.1f;
-constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTIPLIER = 1.75f;
+constexpr float SCALE_UPDATE_SECONDS = 0.1f;
+constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER_WIDTH = 2, POINT_SCALE_MULTIPLIER = 1.75f;
 
 // A small marker that can be tapped within TOUCH_TOLERANCE of its centre. A larger one would hide the pipes.
 class Marker : public ImageGraphic {
@@ -20,12 +20,12 @@ class Marker : public ImageGraphic {
 };
 
 // Adds the marker of a point without a symbol. Keep the children's names: MobileMapObjectHighlighter searches for them.
-SceneObject& AddDisc(SceneObject& parent, Colour colour) {
+SceneObject& AddDiscMarker(SceneObject& parent, Colour colour) {
   auto& disc = AddRectangle(parent, "Point").Add<Marker>();
   disc.SetTint(colour);
   disc.SetSprite(DiscSprite());
   RectOf(disc.Object()).SetSizeDelta(Vector2(MARKER_SIZE));
-  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER, WHITE.WithAlpha(colour.A));
+  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER_WIDTH, WHITE.WithAlpha(colour.A));
   auto& centre = AddImage(disc.Object(), "Center", WHITE);
   centre.SetSprite(DiscSprite());
   centre.IsHittable = false;
@@ -33,7 +33,7 @@ SceneObject& AddDisc(SceneObject& parent, Colour colour) {
   return disc.Object();
 }
 
-SceneObject& AddSymbol(SceneObject& parent, const TexturePtr& symbol) {
+SceneObject& AddSymbolMarker(SceneObject& parent, const TexturePtr& symbol) {
   auto& image = AddRectangle(parent, "Point").Add<Marker>();
   image.SetTexture(symbol);
   RectOf(image.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
@@ -43,38 +43,39 @@ SceneObject& AddSymbol(SceneObject& parent, const TexturePtr& symbol) {
 }  // namespace
 
 PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<ObjectType> types, std::vector<Guid> layers) {
-  PlacemarkSearchInBboxRequest search;
-  search.MinLatitude = tile.SouthWest().Latitude;
-  search.MinLongitude = tile.SouthWest().Longitude;
-  search.MaxLatitude = tile.NorthEast().Latitude;
-  search.MaxLongitude = tile.NorthEast().Longitude;
-  search.TypeFilter = std::move(types);
-  search.Size = PlacemarkSize::Base;
-  search.Layers = std::move(layers);
-  search.Count = MAX_PLACEMARKS_PER_TILE;
-  search.IncludeSymbols = true;
-  return search;
+  PlacemarkSearchInBboxRequest request;
+  request.MinLatitude = tile.SouthWest().Latitude;
+  request.MinLongitude = tile.SouthWest().Longitude;
+  request.MaxLatitude = tile.NorthEast().Latitude;
+  request.MaxLongitude = tile.NorthEast().Longitude;
+  request.TypeFilter = std::move(types);
+  request.Size = PlacemarkSize::Base;
+  request.Layers = std::move(layers);
+  request.Count = MAX_PLACEMARKS_PER_TILE;
+  request.IncludeSymbols = true;
+  return request;
 }
 
 TexturePtr MapSymbols::Find(const PlacemarkBaseDataViewModel& placemark) const {
-  const auto picture = _symbols.find(placemark.GISSymbol);
-  return picture == _symbols.end() ? nullptr : picture->second;
+  const auto symbol = _symbols.find(placemark.GISSymbol);
+  return symbol == _symbols.end() ? nullptr : symbol->second;
 }
 
 TexturePtr MapSymbols::FindLineTexture(const PlacemarkBaseDataViewModel& line) {
   const TexturePtr symbol = Find(line);
   if (!symbol) return nullptr;
-  TexturePtr& band = _lineTextures[line.GISSymbol];
-  if (!band) band = std::make_shared<Texture>(symbol->Pixels(), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
-  return band;
+  TexturePtr& lineTexture = _lineTextures[line.GISSymbol];
+  if (!lineTexture)
+    lineTexture = std::make_shared<Texture>(symbol->Pixels(), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+  return lineTexture;
 }
 
-SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colour colour, const Vector2& place,
+SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colour colour, const Vector2& position,
                             SceneObject& scalingTransform) {
-  SceneObject& marker = symbol ? AddSymbol(parent, symbol) : AddDisc(parent, colour);
-  marker.SetLocalPosition(Vector3(place, 0));
-  marker.Add<ScaleController>().Initialize(UPDATE_SECONDS, scalingTransform, ScaleController::X | ScaleController::Y,
-                                           true, POINT_SCALE_MULTIPLIER);
+  SceneObject& marker = symbol ? AddSymbolMarker(parent, symbol) : AddDiscMarker(parent, colour);
+  marker.SetLocalPosition(Vector3(position, 0));
+  marker.Add<ScaleController>().Initialize(SCALE_UPDATE_SECONDS, scalingTransform,
+                                           ScaleController::X | ScaleController::Y, true, POINT_SCALE_MULTIPLIER);
   return marker;
 }
 

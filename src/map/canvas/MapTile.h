@@ -23,7 +23,7 @@ class MapTile : public Component {
   static Vector2d VirtualToRealSize(const Vector2d& virtualSize, int zoom);
   static double WidthAt(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
 
-  // centerTileId is the tile at whose centre the map's origin is. Without a provider, this tile shows no placemarks.
+  // The map's origin is the centre of centerTileId. If mapPlacemarksProvider is null, this MapTile has no placemarks.
   void Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
                   IMapPlacemarksProvider* mapPlacemarksProvider);
   const plom::TileId& TileId() const { return _tileId; }
@@ -37,8 +37,9 @@ class MapTile : public Component {
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _arePlacemarksLoaded; }
 
-  // For the loader of the tile's picture: it reports each failure, and asks before each retry if the pause is over.
-  void OnImageFailed() { _pictureRetryWait = StartRoutine(_picturePause.Wait()); }
+  // TileProvider calls OnImageFailed() when the download of the tile's picture has failed, and retries when
+  // CanRequestImage() returns true.
+  void OnImageFailed() { _pictureRetryWait = StartRoutine(_pictureRetryDelay.Wait()); }
   bool CanRequestImage() const { return !_pictureRetryWait.IsRunning(); }
 
   void OnDestroyed() override { ClearPlacemarks(); }
@@ -52,8 +53,8 @@ class MapTile : public Component {
   plom::TileId _tileId;
   PlaneBounds _mercatorBounds;
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
-  RoutineHandle _placemarksLoading, _placemarksRetryWait, _pictureRetryWait;
-  RetryPause _placemarksPause, _picturePause;
+  RoutineHandle _placemarksRoutine, _placemarksRetryWait, _pictureRetryWait;
+  RetryPause _placemarksRetryDelay, _pictureRetryDelay;
   bool _hasRequestedPlacemarks = false;  // true after a request since the last ClearPlacemarks()
   bool _arePlacemarksLoaded = false;
 };

@@ -7,12 +7,12 @@
 namespace plom {
 namespace {
 
-constexpr float SMOOTHING_UNIT = 1e-5f;
-constexpr float SAME = 1e-5f;
+constexpr float SMOOTHING_FACTOR_UNIT = 1e-5f;
+constexpr float SAME_VALUE_TOLERANCE = 1e-5f;
 
 // Returns the target. On axes that other code has changed since the last step, returns the current value instead.
-Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& last) {
-  return glm::mix(target, current, glm::greaterThan(glm::abs(current - last), Vector3(SAME)));
+Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& afterLastStep) {
+  return glm::mix(target, current, glm::greaterThan(glm::abs(current - afterLastStep), Vector3(SAME_VALUE_TOLERANCE)));
 }
 
 float DegreesBetween(const Quaternion& a, const Quaternion& b) {
@@ -36,13 +36,13 @@ void MapTransformer::OnDisabled() {
 
 void MapTransformer::GestureChanged(GestureState now, GestureState before) {
   switch (now) {
-    case GestureState::Possible: _isPinched = false; return StartManual();
+    case GestureState::Possible: _isPinched = false; return StartManualMovement();
     case GestureState::Changed: return ApplyGestureChange();
     case GestureState::Ended:
-    case GestureState::Cancelled: return StartAutomatic();
+    case GestureState::Cancelled: return StartAutomaticMovement();
     case GestureState::Idle:
     case GestureState::Failed:
-      if (before == GestureState::Possible) StartAutomatic();
+      if (before == GestureState::Possible) StartAutomaticMovement();
       return;
     case GestureState::Began: return;
   }
@@ -52,9 +52,9 @@ MapTransformer::Pose MapTransformer::CurrentPose() const {
   return {TranslationTransform->LocalPosition(), RotationTransform->LocalRotation(), ScalingTransform->LocalScale()};
 }
 
-void MapTransformer::StartManual() {
+void MapTransformer::StartManualMovement() {
   _state = TransformerState::Manual;
-  _targetPose = _lastPose = CurrentPose();
+  _targetPose = _poseAfterLastStep = CurrentPose();
   _changedParts = 0;
 }
 
@@ -72,62 +72,65 @@ Vector3 MapTransformer::OffsetFromCentre(const Vector2& pixel) const {
 }
 
 float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
-  return IsAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
+  return IsScaleAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
 }
 
 void MapTransformer::ApplyGestureChange() {
-  if (_state != TransformerState::Manual) StartManual();
+  if (_state != TransformerState::Manual) StartManualMovement();
   _isPinched |= _gesture->Pointers().size() > 1;
   _changedParts |= ApplyGesture(*_gesture, _targetPose);
   if (EnableSmoothing) return;
-  Apply(_changedParts);
+  ApplyTargetPose(_changedParts);
   _changedParts = 0;
 }
 
-void MapTransformer::Apply(int parts) {
+void MapTransformer::ApplyTargetPose(int parts) {
   if (parts & SCALE) SetScale(_targetPose.Scale);
   if (parts & ROTATION) RotationTransform->SetLocalRotation(_targetPose.Rotation);
   if (parts & POSITION) TranslationTransform->SetLocalPosition(_targetPose.Position);
 }
 
 void MapTransformer::SetScale(const Vector3& scale) {
-  if (IsAllowed(scale)) ScalingTransform->SetLocalScale(scale);
+  if (IsScaleAllowed(scale)) ScalingTransform->SetLocalScale(scale);
 }
 
-void MapTransformer::StartAutomatic() {
+void MapTransformer::StartAutomaticMovement() {
   _state = TransformerState::Automatic;
   if (!EnableSmoothing || _changedParts == 0) StopMoving();
 }
 
 void MapTransformer::StopMoving() {
-  if (_state == TransformerState::Automatic && EnableSmoothing) Apply(_changedParts);
+  if (_state == TransformerState::Automatic && EnableSmoothing) ApplyTargetPose(_changedParts);
   _state = TransformerState::Idle;
   _changedParts = 0;
 }
 
 void MapTransformer::UpdateSmoothing() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
-  const float left = std::clamp(SmoothingFactor * SMOOTHING_UNIT, 0.0f, 1.0f);
-  const float shareOfPath = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
+  const float remainingShare = std::clamp(SmoothingFactor * SMOOTHING_FACTOR_UNIT, 0.0f, 1.0f);
+  const float shareOfPath = 1 - std::pow(remainingShare, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
     const Pose currentPose = CurrentPose();
     if (_changedParts & SCALE)
-      _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, currentPose.Scale, _lastPose.Scale);
+      _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, currentPose.Scale, _poseAfterLastStep.Scale);
     if (_changedParts & POSITION)
-      _targetPose.Position = WithOutsideChanges(_targetPose.Position, currentPose.Position, _lastPose.Position);
-    if (_changedParts & ROTATION && DegreesBetween(currentPose.Rotation, _lastPose.Rotation) > RotationThreshold)
+      _targetPose.Position =
+          WithOutsideChanges(_targetPose.Position, currentPose.Position, _poseAfterLastStep.Position);
+    if (_changedParts & ROTATION &&
+        DegreesBetween(currentPose.Rotation, _poseAfterLastStep.Rotation) > RotationThreshold)
       _targetPose.Rotation = currentPose.Rotation;
   }
   const bool isMoving = MoveTowards(_targetPose, shareOfPath);
   if (_state == TransformerState::Automatic && !isMoving) StopMoving();
 }
 
-// Moves the map a step towards the target. Returns false when it is close enough.
+// Moves the map a step towards the target. Returns false when the map is close enough to the target.
 bool MapTransformer::MoveTowards(const Pose& target, float shareOfPath) {
   bool isMoving = false;
   if (_changedParts & SCALE) {
     SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfPath));
-    isMoving |= IsAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
+    isMoving |=
+        IsScaleAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
   if (_changedParts & ROTATION) {
     RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfPath));
@@ -138,7 +141,7 @@ bool MapTransformer::MoveTowards(const Pose& target, float shareOfPath) {
         glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfPath));
     isMoving |= glm::distance(target.Position, TranslationTransform->LocalPosition()) > PositionThreshold;
   }
-  _lastPose = CurrentPose();
+  _poseAfterLastStep = CurrentPose();
   return isMoving;
 }
 

@@ -17,7 +17,7 @@ class MapTransformer : public Component {
   float Sensitive = 1;                   // ratio of the map's movement to the finger's movement
 
   bool EnableSmoothing = false;
-  float SmoothingFactor = 1;       // remaining share of the movement after one second, in units of 1/100,000
+  float SmoothingFactor = 1;       // at 1, only 1/100,000 of the path is left after one second
   float PositionThreshold = 0.1f;  // the map stops when it is this close to its target
   float RotationThreshold = 0.1f;  // degrees
   float ScaleThreshold = 0.1f;
@@ -35,7 +35,7 @@ class MapTransformer : public Component {
     Quaternion Rotation{1, 0, 0, 0};
     Vector3 Scale{1};
   };
-  // Changes the target by the gesture's movement since its last event. Returns the changed parts.
+  // Applies the gesture's latest movement to the target pose. Returns the flags of the changed parts of the pose.
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 GestureTranslation(const TransformGesture& gesture) const;  // canvas units
   // Returns the pixel's position in canvas units, relative to the point about which the map is zoomed and rotated.
@@ -47,23 +47,23 @@ class MapTransformer : public Component {
 
  private:
   void GestureChanged(GestureState now, GestureState before);
-  void StartManual();
+  void StartManualMovement();
   void ApplyGestureChange();
-  void StartAutomatic();
+  void StartAutomaticMovement();
   void StopMoving();
   void UpdateSmoothing();
   bool MoveTowards(const Pose& target, float shareOfPath);
   Pose CurrentPose() const;
-  void Apply(int parts);
+  void ApplyTargetPose(int parts);
   void SetScale(const Vector3& scale);
-  bool IsAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
+  bool IsScaleAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
   float UnitsPerPixel() const;
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
   bool _isPinched = false;
-  int _changedParts = 0;  // parts that the gesture has changed and that have not reached their target
-  Pose _targetPose, _lastPose;
+  int _changedParts = 0;  // flags of the parts of the pose that are still moving to the target
+  Pose _targetPose, _poseAfterLastStep;
 };
 
 }  // namespace plom

@@ -19,8 +19,8 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
     changedParts |= ROTATION;
   }
   if (changedParts != 0 && !RotatesAboutCentre) {
-    const Vector3 fingers = OffsetFromCentre(gesture.PreviousCentrePixels);
-    target.Position += ViewToMap(target, fingers) - ViewToMap(poseBefore, fingers);
+    const Vector3 previousFingerCentre = OffsetFromCentre(gesture.PreviousCentrePixels);
+    target.Position += ViewToMap(target, previousFingerCentre) - ViewToMap(poseBefore, previousFingerCentre);
     changedParts |= POSITION;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {

@@ -27,10 +27,10 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
   throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
 }
 
-// Returns X and Y of the tile that contains the given tile at this zoom level, which must not be higher.
+// Returns X and Y of the tile that contains the given tile at a lower zoom level, or at the same level.
 std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
-  const int levels = tile.Zoom() - zoom;
-  return {tile.X() >> levels, tile.Y() >> levels};
+  const int levelDifference = tile.Zoom() - zoom;
+  return {tile.X() >> levelDifference, tile.Y() >> levelDifference};
 }
 
 }  // namespace
@@ -63,8 +63,8 @@ void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<
   _tilesHq.clear();
   _tilesLq.clear();
   _loadingTiles.clear();
-  for (const SceneObject* level : TileContainer->Children())
-    for (SceneObject* tile : level->Children()) Destroy(Ref(tile));
+  for (const SceneObject* levelContainer : TileContainer->Children())
+    for (SceneObject* tile : levelContainer->Children()) Destroy(Ref(tile));
 }
 
 std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
@@ -83,7 +83,7 @@ void TileProvider::OnEveryFrame() {
 }
 
 void TileProvider::Update() {
-  ChooseZoom();
+  UpdateZoomLevel();
   const Vector2 viewCentre = _mapPositionController->GetCurrentLocalCoordinates();
   const Vector2 viewSize = MenuResolution / Scale();
   if (viewCentre != _localMapPosition) {
@@ -104,7 +104,7 @@ const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
 }
 
 // Selects the zoom level for the map's scale. Each call changes the level by at most one.
-void TileProvider::ChooseZoom() {
+void TileProvider::UpdateZoomLevel() {
   const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!step) return;
   int zoom = _currentZoom;
@@ -118,10 +118,10 @@ void TileProvider::ChooseZoom() {
 }
 
 // Returns two directions on the map: those that point right and up on the screen.
-std::pair<Vector2, Vector2> TileProvider::ScreenAxes() const {
-  const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
-  const Vector2 right(std::cos(turn), std::sin(turn));
-  return {right, {-right.y, right.x}};
+std::pair<Vector2, Vector2> TileProvider::ScreenAxesOnMap() const {
+  const float axesAngle = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
+  const Vector2 screenRight(std::cos(axesAngle), std::sin(axesAngle));
+  return {screenRight, {-screenRight.y, screenRight.x}};
 }
 
 Vector2d TileProvider::ViewCentre() const {
@@ -129,31 +129,32 @@ Vector2d TileProvider::ViewCentre() const {
          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
 }
 
-bool TileProvider::IsInView(const Vector2& halfSize, const TileId& tile) const {
-  const auto [right, up] = ScreenAxes();
+bool TileProvider::IsTileInView(const Vector2& halfSize, const TileId& tile) const {
+  const auto [screenRight, screenUp] = ScreenAxesOnMap();
   const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
-  const Vector2 offset = ToVector2(bounds.Center - ViewCentre());
-  const float halfTile = static_cast<float>(bounds.Size.x / 2) * (std::abs(right.x) + std::abs(right.y));
-  return std::abs(glm::dot(offset, right)) <= halfSize.x + halfTile &&
-         std::abs(glm::dot(offset, up)) <= halfSize.y + halfTile;
+  const Vector2 tileOffset = ToVector2(bounds.Center - ViewCentre());
+  const float halfTileExtent =
+      static_cast<float>(bounds.Size.x / 2) * (std::abs(screenRight.x) + std::abs(screenRight.y));
+  return std::abs(glm::dot(tileOffset, screenRight)) <= halfSize.x + halfTileExtent &&
+         std::abs(glm::dot(tileOffset, screenUp)) <= halfSize.y + halfTileExtent;
 }
 
 // Returns all tiles that the rotated view touches, the nearest to its centre first.
 std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
-  const auto [right, up] = ScreenAxes();
-  const Vector2 halfExtentOnMap = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
+  const auto [screenRight, screenUp] = ScreenAxesOnMap();
+  const Vector2 halfExtentOnMap = glm::abs(screenRight) * halfSize.x + glm::abs(screenUp) * halfSize.y;
   const Vector2d viewCentre = ViewCentre();
-  const double width = MapTile::WidthAt(zoom);
-  const int last = (1 << zoom) - 1;
+  const double tileWidth = MapTile::WidthAt(zoom);
+  const int maxTileIndex = (1 << zoom) - 1;
   const auto tileIndexAt = [&](double metres) {
-    return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / width)), 0, last);
+    return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / tileWidth)), 0, maxTileIndex);
   };
   std::vector<TileId> tiles;
   for (int y = tileIndexAt(-viewCentre.y - double(halfExtentOnMap.y));
        y <= tileIndexAt(-viewCentre.y + double(halfExtentOnMap.y)); ++y)
     for (int x = tileIndexAt(viewCentre.x - double(halfExtentOnMap.x));
          x <= tileIndexAt(viewCentre.x + double(halfExtentOnMap.x)); ++x)
-      if (const TileId tile(x, y, zoom); IsInView(halfSize, tile)) tiles.push_back(tile);
+      if (const TileId tile(x, y, zoom); IsTileInView(halfSize, tile)) tiles.push_back(tile);
   std::ranges::stable_sort(tiles, {}, [&](const TileId& tile) {
     return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - viewCentre));
   });
@@ -161,8 +162,8 @@ std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom)
 }
 
 void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  if (const auto loading = _loadingTiles.find(id); loading != _loadingTiles.end()) {
-    if (loadPlacemarks && loading->second) loading->second->LoadPlacemarks();
+  if (const auto loadingTile = _loadingTiles.find(id); loadingTile != _loadingTiles.end()) {
+    if (loadPlacemarks && loadingTile->second) loadingTile->second->LoadPlacemarks();
     return;
   }
   Tiles& tiles = TilesOf(quality);
@@ -179,9 +180,9 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
 
 void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
   _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOf(quality).size());
-  const std::string level = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
-  const auto object = Instantiate(BuildMapTile, "Tile", &GetTileContainer(level));
-  auto& tile = *object->Get<MapTile>();
+  const std::string containerName = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
+  const auto tileObject = Instantiate(BuildMapTile, "Tile", &GetTileContainer(containerName));
+  auto& tile = *tileObject->Get<MapTile>();
   tile.Initialize(id, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
   _loadingTiles.emplace(id, &tile);
   StartRoutine(LoadPicture(id, quality));
@@ -191,20 +192,20 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
   if (Loader) Loader->ShowLoader();
   const Ref<MapTile> tile = _loadingTiles.at(id);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto loading =
+  const auto pictureRequest =
       AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id), GetCurrentTileDataType(_mapProvider),
                                quality == Quality::Coarse, _customMapProvider));
-  co_yield loading.Run();
+  co_yield pictureRequest.Run();
   if (Loader) Loader->HideLoader();
   _loadingTiles.erase(id);
   if (!tile) co_return;
-  const bool hasPicture = !loading.IsFaulted();
+  const bool hasPicture = !pictureRequest.IsFaulted();
   if (hasPicture) {
     auto& picture = *tile->Object().Get<ImageGraphic>();
-    picture.SetTexture(loading.Result());
+    picture.SetTexture(pictureRequest.Result());
     picture.SetTint(WHITE);
   } else {
-    _log->LogException(loading.Exception());
+    _log->LogException(pictureRequest.Exception());
     tile->OnImageFailed();
   }
   const bool isNew = !TilesOf(quality).contains(id);
@@ -216,9 +217,9 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
 SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
   if (SceneObject* existing = TileContainer->FindChild(containerName)) return *existing;
   SceneObject& container = *SceneObject::Create(containerName, TileContainer.Get());
-  auto levels = TileContainer->Children();
-  std::ranges::sort(levels, {}, &SceneObject::Name);
-  for (SceneObject* level : levels) level->SetAsLastSibling();
+  auto levelContainers = TileContainer->Children();
+  std::ranges::sort(levelContainers, {}, &SceneObject::Name);
+  for (SceneObject* levelContainer : levelContainers) levelContainer->SetAsLastSibling();
   return container;
 }
 
@@ -242,7 +243,7 @@ void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCent
     const auto& [id, tile] = entry;
     if (!tile.Object) return true;
     const bool isNear = id.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
-    if (isNear || IsInUse(id, quality)) return false;
+    if (isNear || IsTileInUse(id, quality)) return false;
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
   });
@@ -251,41 +252,42 @@ void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCent
 // Stops the requests of tiles out of view. Only a few tiles are requested at a time, so the visible ones load sooner.
 void TileProvider::StopRequestsOutOfView() {
   for (const auto& [id, tile] : _tilesHq)
-    if (!IsInUse(id, Quality::Sharp)) tile.Object->StopRequests();
+    if (!IsTileInUse(id, Quality::Sharp)) tile.Object->StopRequests();
   for (const auto& [id, tile] : _loadingTiles)
-    if (tile && !IsInUse(id, Quality::Sharp)) tile->StopRequests();
+    if (tile && !IsTileInUse(id, Quality::Sharp)) tile->StopRequests();
 }
 
 // Destroys unused tiles above the maximum count, because each picture takes some 10 MB. Visible tiles of other zoom
 // levels stay until the sharp tiles of the current level are complete.
 void TileProvider::RemoveUnusedTiles() {
-  struct Spare {
+  struct UnusedTile {
     Moment LastSeen;
-    Tiles* Set;
+    Tiles* TilesOfQuality;
     Tiles::iterator Entry;
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
-  std::vector<Spare> spareTiles;
+  std::vector<UnusedTile> unusedTiles;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
     Tiles& tiles = TilesOf(quality);
     for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
       Tile& tile = entry->second;
-      const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, entry->first);
-      if (isSeen) tile.LastSeen = now;
-      if (!IsInUse(entry->first, quality) && (isViewComplete || !isSeen))
-        spareTiles.push_back({tile.LastSeen, &tiles, entry});
+      const bool isVisible = IsTileInView(MenuResolution / Scale() / 2.0f, entry->first);
+      if (isVisible) tile.LastSeen = now;
+      if (!IsTileInUse(entry->first, quality) && (isViewComplete || !isVisible))
+        unusedTiles.push_back({tile.LastSeen, &tiles, entry});
     }
   }
-  std::ranges::stable_sort(spareTiles, std::greater(), &Spare::LastSeen);
-  // After the map was opened, destroys old tiles that are not in use, because their data may have changed. Without a
-  // network they stay, because they could not be loaded again.
-  const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
-  for (std::size_t i = 0; i < spareTiles.size(); ++i) {
-    const bool isOld = spareTiles[i].Set == &_tilesHq && spareTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
+  std::ranges::stable_sort(unusedTiles, std::greater(), &UnusedTile::LastSeen);
+  // After the map was opened, destroys old sharp tiles that are not in use, because their data may have changed.
+  // Without a network, these tiles stay, because they could not be loaded again.
+  const bool removesOldTiles = std::exchange(_wasMapJustOpened, false) && CurrentPhone().System->IsNetworkReachable();
+  for (std::size_t i = 0; i < unusedTiles.size(); ++i) {
+    const bool isOld =
+        unusedTiles[i].TilesOfQuality == &_tilesHq && unusedTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
     if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
-    Destroy(Ref<SceneObject>(&spareTiles[i].Entry->second.Object->Object()));
-    spareTiles[i].Set->erase(spareTiles[i].Entry);
+    Destroy(Ref<SceneObject>(&unusedTiles[i].Entry->second.Object->Object()));
+    unusedTiles[i].TilesOfQuality->erase(unusedTiles[i].Entry);
   }
 }
 
@@ -317,28 +319,29 @@ bool TileProvider::MayLackPlacemarks() const {
                              [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
 }
 
-// Shows tiles of other zoom levels only where the current level has no placemarks yet. Elsewhere, placemarks would be
-// drawn twice, and half-transparent areas would hide more of the map.
+// Shows placemarks of other zoom levels only where those of the current level are not loaded yet. Elsewhere, placemarks
+// would be drawn twice, and half-transparent areas would hide more of the map.
 void TileProvider::HideDuplicatePlacemarks() {
   if (!_mapPlacemarkCreator) return;
-  const std::vector<TileId> missing = FindTilesWithoutPlacemarks();
+  const std::vector<TileId> tilesWithoutPlacemarks = FindTilesWithoutPlacemarks();
   for (const auto& [id, tile] : _tilesHq) {
-    const bool isNeeded = id.Zoom() == _currentZoom || std::ranges::any_of(missing, [&id = id](const TileId& other) {
-                            const int zoom = std::min(id.Zoom(), other.Zoom());
-                            return ParentAtZoom(id, zoom) == ParentAtZoom(other, zoom);
-                          });
+    const bool isNeeded =
+        id.Zoom() == _currentZoom || std::ranges::any_of(tilesWithoutPlacemarks, [&id = id](const TileId& other) {
+          const int zoom = std::min(id.Zoom(), other.Zoom());
+          return ParentAtZoom(id, zoom) == ParentAtZoom(other, zoom);
+        });
     _mapPlacemarkCreator->ShowPlacemarks(id, isNeeded);
   }
 }
 
 // True if the current view needs this tile.
-bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
+bool TileProvider::IsTileInUse(const TileId& id, Quality quality) const {
   const bool isCoarse = quality == Quality::Coarse;
   return id.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
-         IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
+         IsTileInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
 }
 
-// Destroys tiles that are still loading, because disabling stops their downloads. They are created again later.
+// Destroys tiles that are still loading, because disabling stops their downloads. Showing the map creates them again.
 void TileProvider::OnDisabled() {
   for (const auto& [id, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));

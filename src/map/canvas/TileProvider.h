@@ -28,7 +28,7 @@ class TileProvider : public Component {
   TileProvider();
 
   float UpdateInterval = 0.33f;  // seconds
-  // In tile widths from the centre of the view. Tiles farther away are destroyed, unless the view needs them.
+  // In tile widths. Tiles farther than this from the centre of the view are destroyed, unless the view needs them.
   int CleanRadius = 3;
   // Maximum count of tiles that are kept though the view does not need them. Those last seen are kept.
   std::size_t MaxCachedTiles = 12;
@@ -41,7 +41,7 @@ class TileProvider : public Component {
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
   MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, because the zoom level has changed
 
-  // Removes all tiles, for a new map round the centre of the view. Its tiles are loaded after StartProcess().
+  // Removes all tiles, and prepares a new map at the centre of the view. StartProcess() starts loading its tiles.
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
                   std::optional<Guid> customMapProvider, IMapPlacemarksProvider* mapPlacemarkCreator);
   void StartProcess() { _run = true; }
@@ -50,7 +50,7 @@ class TileProvider : public Component {
   int CurrentZoom() const { return _currentZoom; }
   bool MayLackPlacemarks() const;  // true if a visible tile may lack placemarks
 
-  void OnEnabled() override { _isJustEnabled = true; }
+  void OnEnabled() override { _wasMapJustOpened = true; }
   void OnEveryFrame() override;
   void OnDisabled() override;
 
@@ -64,13 +64,13 @@ class TileProvider : public Component {
   using Tiles = std::unordered_map<TileId, Tile>;
 
   void Update();
-  void ChooseZoom();
+  void UpdateZoomLevel();
   const ZoomStep* FindZoomStep(int zoom) const;
   float Scale() const { return RectTransformer->ScalingTransform->LocalScale().x; }
   std::vector<TileId> TilesInView(const Vector2& halfSize, int zoom) const;
-  std::pair<Vector2, Vector2> ScreenAxes() const;
+  std::pair<Vector2, Vector2> ScreenAxesOnMap() const;
   Vector2d ViewCentre() const;
-  bool IsInView(const Vector2& halfSize, const TileId& tile) const;
+  bool IsTileInView(const Vector2& halfSize, const TileId& tile) const;
   Tiles& TilesOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
   void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
   void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
@@ -83,7 +83,7 @@ class TileProvider : public Component {
   bool IsViewComplete() const;
   std::vector<TileId> FindTilesWithoutPlacemarks() const;
   void HideDuplicatePlacemarks();
-  bool IsInUse(const TileId& id, Quality quality) const;
+  bool IsTileInUse(const TileId& id, Quality quality) const;
 
   const LogPtr _log;
   const GeodataApiClient _geodataApiClient;
@@ -91,7 +91,7 @@ class TileProvider : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarkCreator;
   std::vector<ZoomStep> _zoomSteps;
   bool _run = false;
-  bool _isJustEnabled = false;
+  bool _wasMapJustOpened = false;
   float _elapsedTime = 0;
   TileId _initialTileId;
   int _currentZoom = 0;

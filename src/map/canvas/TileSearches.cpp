@@ -5,22 +5,22 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t MAX_SEARCHES = 4;
+constexpr std::size_t MAX_RUNNING_SEARCHES = 4;
 
 }  // namespace
 
-bool TileSearches::IsBusy() const { return _runningSearches->size() >= MAX_SEARCHES; }
+bool TileSearches::IsBusy() const { return _runningSearches->size() >= MAX_RUNNING_SEARCHES; }
 
-RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
+RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
                                          bool isQuiet) const {
   const auto runningSearches = _runningSearches;
   runningSearches->insert(tile);
   // Removes the tile from the running searches when this routine ends or is stopped.
-  const std::shared_ptr<void> removeAtEnd(nullptr, [&](void*) { runningSearches->erase(tile); });
-  auto finding = search.Find(std::move(box));
-  const auto searching = AsTask(isQuiet ? std::move(finding) : SearchWithMessages(std::move(finding)));
-  co_yield searching.Run();
-  const TileAnswer answer{searching.Result(), search.Failure()};
+  const std::shared_ptr<void> removeTileAtEnd(nullptr, [&](void*) { runningSearches->erase(tile); });
+  auto searchRoutine = search.Find(std::move(request));
+  const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchWithMessages(std::move(searchRoutine)));
+  co_yield searchTask.Run();
+  const TileAnswer answer{searchTask.Result(), search.Failure()};
   ThrowIfGisUnavailable(*answer.Found);
   co_yield answer;
 }

@@ -10,7 +10,7 @@ namespace plom {
 
 struct TileAnswer {
   PlacemarksSearchResultPtr Found;
-  // The reason if a part of the tile could not be loaded, otherwise null. A retry may succeed.
+  // The exception if a part of the tile could not be loaded, otherwise null. A retry may succeed.
   std::exception_ptr Failure;
 };
 
@@ -19,7 +19,7 @@ class TileSearches {
   bool IsBusy() const;  // true if no further search may start now
   bool IsInProgress(const TileId& tile) const { return _runningSearches->contains(tile); }
   // Searches for the tile's placemarks. Shows messages about the search to the user, unless isQuiet is true.
-  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
+  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
                              bool isQuiet = false) const;
 
  private:

@@ -34,12 +34,13 @@ class MapCanvasTest : public OrganisationTest {
     Tiles->Loader = Loader.Get();
   }
 
-  void Begin(float scale = 6) {
-    const TileId middle = TileId::CoordinateToTileId(Site, 18);
-    Position = std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(middle).Center, 18, *Transformer);
+  void OpenMap(float scale = 6) {
+    const TileId centreTile = TileId::CoordinateToTileId(Site, 18);
+    PositionController =
+        std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(centreTile).Center, 18, *Transformer);
     Transformer->ScalingTransform->SetLocalScale(Vector3(scale));
-    CentreMap(*Position, *Transformer, Site);
-    Tiles->Initialize(Position, {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
+    CentreMap(*PositionController, *Transformer, Site);
+    Tiles->Initialize(PositionController, {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
                       MapProvider::ArcGis, {}, nullptr);
     Tiles->StartProcess();
   }
@@ -47,25 +48,25 @@ class MapCanvasTest : public OrganisationTest {
   // a test's time.
   void DisablePictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
-  std::string Pose() const {
+  std::string DescribePose() const {
     const Vector3 place = Transformer->TranslationTransform->LocalPosition();
     return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", place.x, place.y, Transformer->RotationTransform->LocalEuler().z,
                   Transformer->ScalingTransform->LocalScale().x);
   }
   // Count of the tiles in this container that have a picture.
-  std::size_t Pictures(std::string_view level) const {
-    const SceneObject* container = Tiles->TileContainer->FindChild(level);
+  std::size_t CountPictures(std::string_view containerName) const {
+    const SceneObject* container = Tiles->TileContainer->FindChild(containerName);
     return container ? static_cast<std::size_t>(std::ranges::count_if(
                            container->Children(),
                            [](SceneObject* tile) { return tile->Get<ImageGraphic>()->Picture().Image != nullptr; }))
                      : 0;
   }
   // True if a sharp tile covers this pixel.
-  bool IsCovered(const Vector2& pixel) const {
+  bool IsPixelCovered(const Vector2& pixel) const {
     RectOf(Transformer->Object()).PlaceWithParents();
     for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) {
-      const Vector3 local = tile->Object().ToLocal({pixel, 0});
-      if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(local))) return true;
+      const Vector3 localPoint = tile->Object().ToLocal({pixel, 0});
+      if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(localPoint))) return true;
     }
     return false;
   }
@@ -73,28 +74,30 @@ class MapCanvasTest : public OrganisationTest {
   Ref<RectTransformer> Transformer;
   Ref<TileProvider> Tiles;
   Ref<LoaderController> Loader;
-  MapPositionPtr Position;
+  MapPositionPtr PositionController;
 };
 
 TEST_F(MapCanvasTest, LocalCoordinatesAreMetresFromOrigin) {
-  Begin();
-  const TileId start = TileId::CoordinateToTileId(Site, 18);
-  EXPECT_NEAR(MapTile::GetMercatorBounds(start).Size.x, 152.874, 0.001);
+  OpenMap();
+  const TileId originTile = TileId::CoordinateToTileId(Site, 18);
+  EXPECT_NEAR(MapTile::GetMercatorBounds(originTile).Size.x, 152.874, 0.001);
   EXPECT_EQ(ToText(TileId::CoordinateToTileId({0, 0}, 1)), "1-1-1");
   EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.x, 0, 1e-6);
   EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.y, 0, 1e-6);
-  EXPECT_LT(GeoCoordinate::Distance(Position->GetCurrentGeoCoordinates(), Site), 0.01);
+  EXPECT_LT(GeoCoordinate::Distance(PositionController->GetCurrentGeoCoordinates(), Site), 0.01);
 
-  const Vector2 place(40, -25);
-  EXPECT_LT(glm::distance(Position->GeoToLocalCoordinates(Position->LocalToGeoCoordinate(place)), place), 0.001f);
+  const Vector2 mapPoint(40, -25);
+  EXPECT_LT(glm::distance(PositionController->GeoToLocalCoordinates(PositionController->LocalToGeoCoordinate(mapPoint)),
+                          mapPoint),
+            0.001f);
 }
 
 TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
   struct Case {
     const char* Name;
     float Scale, Degrees;
-    std::vector<Vector2> First, Second;  // path of each finger; Second may be empty
-    const char* Pose;
+    std::vector<Vector2> FirstFinger, SecondFinger;  // path of each finger; SecondFinger may be empty
+    const char* ExpectedPose;
   };
   const std::vector<Case> cases{
       {"a drag follows the finger", 1, 0, {{100, 100}, {160, 130}}, {}, "60.0 30.0 | 0 | 1.00"},
@@ -109,14 +112,14 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
     Transformer->TranslationTransform->SetLocalPosition({});
     Transformer->RotationTransform->SetLocalEuler({0, 0, test.Degrees});
     Scale(test.Scale);
-    for (std::size_t i = 0; i < test.First.size(); ++i) {
-      Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.First[i], 0);
-      if (!test.Second.empty()) Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.Second[i], 1);
+    for (std::size_t i = 0; i < test.FirstFinger.size(); ++i) {
+      Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.FirstFinger[i], 0);
+      if (!test.SecondFinger.empty()) Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.SecondFinger[i], 1);
       Rig.Frame();
     }
-    EXPECT_EQ(Pose(), test.Pose);
-    Rig.Put(TouchPhase::Ended, test.First.back(), 0);
-    if (!test.Second.empty()) Rig.Put(TouchPhase::Ended, test.Second.back(), 1);
+    EXPECT_EQ(DescribePose(), test.ExpectedPose);
+    Rig.Put(TouchPhase::Ended, test.FirstFinger.back(), 0);
+    if (!test.SecondFinger.empty()) Rig.Put(TouchPhase::Ended, test.SecondFinger.back(), 1);
     Rig.Frame();
     EXPECT_EQ(Transformer->State(), TransformerState::Idle);
   }
@@ -133,45 +136,45 @@ TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
   };
   Scale(2);
   Rig.RunFrames();
-  const Vector2 house = mapPointAt({60, 600}), tree = mapPointAt({120, 600});
+  const Vector2 firstMapPoint = mapPointAt({60, 600}), secondMapPoint = mapPointAt({120, 600});
   putFingers(TouchPhase::Began, {60, 600}, {120, 600});
   putFingers(TouchPhase::Moved, {50, 620}, {130, 600});
   putFingers(TouchPhase::Moved, {80, 500}, {180, 650});
-  EXPECT_LT(glm::distance(mapPointAt({80, 500}), house), 0.01f);
-  EXPECT_LT(glm::distance(mapPointAt({180, 650}), tree), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({80, 500}), firstMapPoint), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({180, 650}), secondMapPoint), 0.01f);
   // At the maximum scale, the map cannot follow both fingers. Only the point between them stays in place.
-  const Vector2 between = mapPointAt({130, 575});
+  const Vector2 middleMapPoint = mapPointAt({130, 575});
   putFingers(TouchPhase::Moved, {10, 395}, {390, 785});
-  EXPECT_LT(glm::distance(mapPointAt({200, 590}), between), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({200, 590}), middleMapPoint), 0.01f);
   putFingers(TouchPhase::Ended, {10, 395}, {390, 785});
 
   Transformer->RotatesAboutCentre = true;
-  const Vector2 user = mapPointAt({200, 400});
+  const Vector2 centreMapPoint = mapPointAt({200, 400});
   putFingers(TouchPhase::Began, {100, 100}, {100, 300});
   putFingers(TouchPhase::Moved, {100, 150}, {100, 250});
   putFingers(TouchPhase::Ended, {100, 150}, {100, 250});
-  EXPECT_LT(glm::distance(mapPointAt({200, 400}), user), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({200, 400}), centreMapPoint), 0.01f);
 }
 
 TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   Transformer->EnableSmoothing = true;
-  const auto drag = [this] {
+  const auto dragMap = [this] {
     Transformer->TranslationTransform->SetLocalPosition({});
     Rig.Press({100, 100});
     Rig.MoveTo({200, 100});
   };
-  drag();
-  const float firstStep = Transformer->TranslationTransform->LocalPosition().x;
-  EXPECT_GT(firstStep, 20);
-  EXPECT_LT(firstStep, 60);
+  dragMap();
+  const float positionAfterFirstStep = Transformer->TranslationTransform->LocalPosition().x;
+  EXPECT_GT(positionAfterFirstStep, 20);
+  EXPECT_LT(positionAfterFirstStep, 60);
   Rig.Lift({200, 100});
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
-  // During smoothing, other code changes the map's position. This only has an effect if it is allowed.
+  // Other code moves the map during smoothing. This must have an effect only if AllowChangingFromOutside is true.
   for (const bool isAllowed : {false, true}) {
     Transformer->AllowChangingFromOutside = isAllowed;
-    drag();
+    dragMap();
     Transformer->TranslationTransform->SetLocalPosition({-50, 0, 0});
     Rig.Lift({200, 100});
     Wait(2);
@@ -180,26 +183,27 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
 }
 
 TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
-  Begin();
-  int frames = 0;
+  OpenMap();
+  int frameCount = 0;
   EXPECT_TRUE(Rig.RunUntil([&] {
     Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                         Vector3(0.2f, 0, 0));
-    return ++frames > 30 && Requested("/tiledata/16-") > 0;
+    return ++frameCount > 30 && Requested("/tiledata/16-") > 0;
   }));
   EXPECT_EQ(Requested("/tiledata/18-"), 0);
   Wait(1.5);
-  EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_FALSE(Loader->IsShown());  // the loader must also end for pictures smaller than a tile's virtual size
+  EXPECT_GT(CountPictures("18hq"), 0u);
+  // The loading sign must be hidden, also if the pictures are smaller than a tile's virtual size.
+  EXPECT_FALSE(Loader->IsShown());
 
-  const int requests = Requested("/tiledata/");
+  const int requestCount = Requested("/tiledata/");
   Wait(3);
-  EXPECT_EQ(Requested("/tiledata/"), requests);
+  EXPECT_EQ(Requested("/tiledata/"), requestCount);
 }
 
 TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
   DisablePictures();
-  Begin(5);
+  OpenMap(5);
   struct Case {
     float Scale;
     int Zoom;
@@ -217,32 +221,32 @@ TEST_F(MapCanvasTest, TilesCoverWholeView) {
   for (const float degrees : {0.0f, 40.0f})
     for (const float scale : {6.0f, 1.5f, 0.5f}) {
       Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
-      Begin(scale);
+      OpenMap(scale);
       Wait(4);
       for (float x = 1; x < 400; x += 57)
         for (float y = 1; y < 800; y += 57)
-          ASSERT_TRUE(IsCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
-      const int requests = Requested("/tiledata/");
+          ASSERT_TRUE(IsPixelCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
+      const int requestCount = Requested("/tiledata/");
       Wait(2);
-      EXPECT_EQ(Requested("/tiledata/"), requests) << "tiles in view went and came again";
+      EXPECT_EQ(Requested("/tiledata/"), requestCount) << "tiles in view went and came again";
     }
 }
 
 TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
   Tiles->MaxCachedTiles = 0;
-  Begin(4);
+  OpenMap(4);
   Wait(2);
-  const std::size_t pictureCountBefore = Pictures("18hq");
+  const std::size_t pictureCountBefore = CountPictures("18hq");
   EXPECT_GT(pictureCountBefore, 0u);
   Server.Fail({.Path = "/tiles/", .Status = 500});
   Scale(2.9f);
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
-  EXPECT_EQ(Pictures("18hq"), pictureCountBefore);  // they stay, as the new level has no pictures yet
+  EXPECT_EQ(CountPictures("18hq"), pictureCountBefore);  // old pictures stay until new ones are loaded
   Server.ClearFaults();
   Wait(12);
-  EXPECT_GT(Pictures("17hq"), 0u);
-  EXPECT_EQ(Pictures("18hq"), 0u);
+  EXPECT_GT(CountPictures("17hq"), 0u);
+  EXPECT_EQ(CountPictures("18hq"), 0u);
 }
 
 TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
@@ -259,22 +263,22 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
   };
   auto& provider = Owner->Object().Add<TestProvider>();
   Server.Fail({.Path = "/tiles/", .Status = 500});
-  Begin();
-  Tiles->Initialize(Position, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
+  OpenMap();
+  Tiles->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
   Wait(3);
-  const int pictures = Requested("/tiles/"), placemarks = provider.RequestCount;
-  EXPECT_GT(placemarks, 0);
+  const int pictureRequestCount = Requested("/tiles/"), placemarkRequestCount = provider.RequestCount;
+  EXPECT_GT(placemarkRequestCount, 0);
   EXPECT_FALSE(Loader->IsShown());
   Wait(4);
-  EXPECT_EQ(Requested("/tiles/"), pictures);
-  EXPECT_EQ(provider.RequestCount, placemarks);
-  EXPECT_EQ(Pictures("18hq"), 0u);
+  EXPECT_EQ(Requested("/tiles/"), pictureRequestCount);
+  EXPECT_EQ(provider.RequestCount, placemarkRequestCount);
+  EXPECT_EQ(CountPictures("18hq"), 0u);
 
   Server.ClearFaults();
   provider.IsBroken = false;
   Wait(8);
-  EXPECT_EQ(provider.RequestCount, 2 * placemarks);
-  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
+  EXPECT_EQ(provider.RequestCount, 2 * placemarkRequestCount);
+  EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
   for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
   Tiles->GetLoadedTiles().front()->ClearPlacemarks();
   EXPECT_EQ(provider.RemovalCount, 1);
@@ -282,21 +286,21 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
 
 TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
   Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
-  Begin();
+  OpenMap();
   Wait(0.5);
   Transformer->Object().SetActive(false);
   Wait(0.5);
   EXPECT_FALSE(Loader->IsShown());
   Transformer->Object().SetActive(true);
   Wait(4);
-  EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
+  EXPECT_GT(CountPictures("18hq"), 0u);
+  EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
 }
 
 // Old tiles must stay on the map without a network, because they could not be loaded again.
 TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
   DisablePictures();
-  Begin();
+  OpenMap();
   Wait(2);
   const std::size_t tileCountInView = Tiles->GetLoadedTiles().size();
   Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
@@ -333,25 +337,25 @@ TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
 TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
-  SceneObject& line = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
-                                                         *Transformer->ScalingTransform);
-  const auto& band = *line.GetInChildren<MultiPointsLineGraphic>();
+  SceneObject& lineObject = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
+                                                               *Transformer->ScalingTransform);
+  const auto& lineGraphic = *lineObject.GetInChildren<MultiPointsLineGraphic>();
   for (const float scale : {1.0f, 4.0f}) {
     Scale(scale);
     Wait(0.3);
-    std::vector<CanvasBatch> pieces;
-    band.Paint(pieces, {});
-    ASSERT_EQ(pieces.front().Vertices.size(), 18u);
-    float lowest = 1e9f, highest = -1e9f;
+    std::vector<CanvasBatch> batches;
+    lineGraphic.Paint(batches, {});
+    ASSERT_EQ(batches.front().Vertices.size(), 18u);
+    float minY = 1e9f, maxY = -1e9f;
     for (int i = 0; i < 6; ++i) {
-      lowest = std::min(lowest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
-      highest = std::max(highest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      minY = std::min(minY, batches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      maxY = std::max(maxY, batches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
-    EXPECT_THAT((highest - lowest) * scale, FloatNear(0.8f * 8, 0.01f));
-    // The lower line is 25 units below the centre of the graphic. These touches are below that line.
-    const float reach = TOUCH_TOLERANCE / scale;
-    EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
-    EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
+    EXPECT_THAT((maxY - minY) * scale, FloatNear(0.8f * 8, 0.01f));
+    // The lowest line is 25 units below the graphic's centre. Touches below it are hits only within the tolerance.
+    const float touchDistance = TOUCH_TOLERANCE / scale;
+    EXPECT_TRUE(lineGraphic.Hits({0, -25 - touchDistance * 0.9f}));
+    EXPECT_FALSE(lineGraphic.Hits({0, -25 - touchDistance * 1.1f}));
   }
 }
 
