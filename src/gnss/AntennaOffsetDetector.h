@@ -18,7 +18,7 @@ class AntennaOffsetDetector : public IAntennaOffsetDetector {
   Vector3 _offsetFromDevice{0};
 };
 
-// Assumes that antenna and phone have the same position. Screens use it until they get the real detector.
+// Returns all positions unchanged, as if antenna and phone were in the same place.
 class AntennaOffsetDetectorStub : public IAntennaOffsetDetector {
  public:
   void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}

@@ -14,7 +14,7 @@ namespace plom {
 
 enum class GnssConnectionState {
   Initialization,
-  Connecting,  // parent of all states below except Connected. While none of them is active, waits for the next attempt
+  Connecting,  // parent of the states below Connected. Without a child state, the manager waits for the next attempt
   Connected,
   GettingDevicesMainProvider,
   SelectingDeviceMainProvider,
@@ -52,19 +52,21 @@ PLOM_DESCRIBE_ENUM(GnssConnectionEvent, ConnectingRequested, ConnectToGnssByTime
                    DevicesReceived, DeviceSelected, DeviceConnected, FailedToGetDevices, FailedToSelectDevice,
                    FailedToConnectDevice, ValidDataReceived, InvalidDataReceived, ChangeGnssModeRequested)
 
-// If the main source fails, the spare source is tried. If that fails, too, the main source is tried again after 7 s.
+// If the main source fails, tries the spare source. If that fails too, tries the main source again: at once if another
+// paired device is left, otherwise after 7 s.
 class GnssManager : public Component, public IGnssManager, public ICompassManager {
  public:
   GnssManager();
 
-  // Call this before the first frame. Throws std::invalid_argument if an argument is null.
+  // Call this before the first ReadGnss(). Throws std::invalid_argument if an argument is null.
   void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
   // user has not chosen.
   void WaitForGnssMode() { _waitsForMode = true; }
-  // Used to correct the times of fixes. It also gets each valid fix, to detect if the phone's clock is wrong.
-  void SetNetworkTime(INtpProvider* networkTime) { _networkTime = networkTime; }
+  // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
+  // fix may show that the phone's clock is wrong.
+  void SetNetworkTime(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
   // Sets the timeouts and intervals in seconds. ChangeGnssMode() resets all of them to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
@@ -104,35 +106,36 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
     std::unique_ptr<IGnssProvider> Provider;  // null if UsedSlot is None
     std::optional<GnssDeviceInfo> Device;     // the connected device; empty until it has sent a valid fix
   };
-  // Stores the newest fix, but allows only one event every 0.1 s.
+  // Stores the newest fix. Limits the events for new fixes to one every 0.1 s.
   struct DataBuffer {
     std::optional<GnssData> Data;
-    double LastFlush = -std::numeric_limits<double>::infinity();  // monotonic seconds
-    bool UpdateData(const GnssData& data);                        // true if the event may be raised now
+    double LastEventAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+    bool UpdateData(const GnssData& data);                          // true if an event may be raised now
   };
 
   void InitFsm();
-  // Events that are repeated all day, such as the search for a receiver that is off, are logged once in ten minutes.
-  // After a new connection, its end or a change of the mode, each of them is logged again.
+  // TriggerEvent() and LogThrottled() log a repeated text only once in ten minutes, apart from trace entries.
+  // Otherwise, the search for a receiver that is off would fill the log. The limit is reset when a connection starts or
+  // ends, and when the mode changes.
   void TriggerEvent(Event event, bool logAsTrace = false);
   void LogThrottled(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
 
   // Actions of the state machine.
   void PlanReconnection();
-  void InitConnectionState(ProviderSlot slot);
+  void CreateProvider(ProviderSlot slot);
   void GetDevices();
   void SelectDeviceForConnection();
   void ConnectToDevice();
-  void RegisterValidationTimeout();
-  void UnregisterValidationTimeout();
+  void StartValidationTimeout();
+  void StopValidationTimeout();
   void TreatAsConnected();
-  void RegisterReconnectingChecking();
+  void StartConnectionCheck();
   void NotifyAboutConnection();
-  void UnregisterReconnectingChecking();
-  void MarkDataAsInvalid();
-  void CheckIfReconnectingRequired();
-  void StoreValidData();
+  void StopConnectionCheck();
+  void ClearFixAndDevice();
+  void ReconnectIfRequired();
+  void PublishValidFix();
   void LogInvalidData();
   void ApplyRequestedMode();
 
@@ -141,7 +144,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void ReceiveData(GnssData data);
   void SetMeasurementTime(GnssData& data);
   bool IsFixRecent() const;
-  void RequestConnecting();
+  void RequestConnection();
 
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
@@ -149,31 +152,31 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   FailureLogThrottle _logThrottle;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
   bool _waitsForMode = false;
-  bool _isConnectingRequested = false;
+  bool _isConnectionRequested = false;
 
   Ref<INotificationManager> _notificationManager;
-  Ref<INtpProvider> _networkTime;
+  Ref<INtpProvider> _ntpProvider;
   std::shared_ptr<IGnssDeviceSelectionStrategy> _deviceSelectionStrategy;
   std::shared_ptr<IGnssProviderFactory> _mainFactory;
   std::shared_ptr<IGnssProviderFactory> _spareFactory;
 
   Settings _requestedSettings;  // from the last ChangeGnssMode()
-  Settings _settings;           // for the provider in use, or for the next one
+  Settings _settings;           // for the next provider. If _areSettingsApplied, also for the current one
   bool _areSettingsApplied = true;
-  GnssMode _previousGnssMode = GnssMode::Internal;  // the mode that is in use until _settings are applied
+  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider until _settings are applied
   Timings _timings;
 
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
-  std::size_t _nextDeviceIndex = 0;  // modulo _pairedDevices.size(), the index of the device to try next
-  std::string _userDeviceId;         // device that has sent data with these settings; no other one is used
+  std::size_t _nextDeviceIndex = 0;  // of the device to try next; wraps round at _pairedDevices.size()
+  std::string _userDeviceId;         // the first device that has sent data with _settings; others are not tried
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // name and id that the provider has reported
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
   GnssData _currentGnssData;
   double _lastFixArrivedAt = 0;    // monotonic seconds
-  Duration _clockOffsetAtPause{};  // UtcMinusMonotonic(): a change tells how long the phone has slept
+  Duration _clockOffsetAtPause{};  // UtcMinusMonotonic() at the last pause
 };
 
 }  // namespace plom

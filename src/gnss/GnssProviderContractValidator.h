@@ -1,5 +1,5 @@
-// Makes any provider fulfil the contract of IGnssProvider: one outcome for each request, no callbacks after
-// StopListenDevice(), and no valid fix outside the Earth's coordinates.
+// Wraps a provider, so that it fulfils the contract of IGnssProvider: no result is reported twice, no callback is
+// called after StopListenDevice(), and no fix outside the Earth's coordinates is valid.
 #pragma once
 
 #include "CallbackGate.h"
@@ -19,7 +19,7 @@ class GnssProviderContractValidator : public IGnssProvider {
 
  private:
   template <class Callback>
-  Callback CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
+  Callback LimitToOneCall(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
 
   const std::unique_ptr<IGnssProvider> _provider;
   CallbackGate _gate;

@@ -1,11 +1,11 @@
-// Detects if an external receiver is with the user. It compares how far phone and receiver have moved:
-// - The receiver was left behind if it does not move while the phone is carried away.
-// - A colleague has taken it if it walks away without the phone.
-// - If it drives away while the user does not walk, the user sits in the same vehicle.
-// - If it is farther away than its connection reaches, the user must have come along.
-// A receiver that was left is with the user again once both are back where they were together. The same applies if both
-// move a step together, unless they are known to be far apart. If tracking was interrupted while the user had the
-// receiver, it is unknown if the user still has it, until the two move together or apart.
+// Detects if an external receiver is still with the user. Compares how far phone and receiver have moved:
+// - If the receiver stands still while the phone moves away, the receiver was left behind.
+// - If the receiver moves away at walking speed without the phone, a colleague has taken it. This also counts as left.
+// - If the receiver drives away while the phone does not move, the user sits in the same vehicle.
+// - If the receiver is farther away than its connection reaches, the user must have come along.
+// A left receiver is with the user again when both are back where they were last together. The same applies after both
+// have moved a step together, unless they are known to be far apart.
+// If tracking was interrupted while the user had the receiver, the state is unknown until both move together or apart.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -16,8 +16,8 @@ namespace plom {
 
 class LeftReceiverDetector {
  public:
-  // In metres. While the receiver is with the user, it is nearer than CARRIED_RANGE. LINK_RANGE is the maximum range of
-  // the receiver's connection to the phone.
+  // In metres. The receiver is nearer than CARRIED_RANGE while the user has it. Its connection to the phone reaches up
+  // to LINK_RANGE.
   static constexpr double CARRIED_RANGE = 5, LINK_RANGE = 100;
 
   struct Sample {
@@ -25,12 +25,12 @@ class LeftReceiverDetector {
     PositionAndRotationValue Phone;  // the phone's pose when the fix was measured
   };
 
-  void UpdatePosition(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
+  void CheckLinkRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
   // trackedSince: the start of the current period of uninterrupted tracking, in monotonic seconds.
-  void Update(const Sample& now, double trackedSince);
+  void Update(const Sample& newSample, double trackedSince);
 
   bool IsLeftBehind() const { return _state == State::Left; }
-  bool MayBeLeftBehind() const { return _state == State::Unknown; }
+  bool IsStateUnknown() const { return _state == State::Unknown; }
   // The last sample in which phone and receiver were together. Null if there is none since tracking was interrupted.
   const Sample* LastSampleWithUser(double trackedSince) const {
     return _referenceState == State::WithUser && _trackedSince == trackedSince ? &_referenceSample : nullptr;
@@ -39,15 +39,16 @@ class LeftReceiverDetector {
  private:
   enum class State { WithUser, Unknown, Left };
 
-  void RestartStepTime(const Sample& now);
-  bool IsDriving(double stepMetres, const Sample& now) const;
-  void SetReference(const Sample& now, State state);
-  void SetWithUser(const Sample& now);
-  void RestartAfterGap(const Sample& now);
+  void RestartStepTime(const Sample& newSample);
+  bool IsDriving(double stepMetres, const Sample& newSample) const;
+  void SetReferenceAndState(const Sample& newSample, State state);
+  void MarkAsWithUser(const Sample& newSample);
+  void RestartAfterTrackingLoss(const Sample& newSample);
 
   State _state = State::WithUser;
-  GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after lost tracking
-  Sample _referenceSample;                 // longer movements are measured from this sample
+  // The receiver's last position with the user. After an interruption of tracking, the receiver's first position.
+  GeoCoordinate _linkRangeCentre;
+  Sample _referenceSample;                 // start of the current movement, which may have several steps
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
   Sample _stepStart;                       // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle

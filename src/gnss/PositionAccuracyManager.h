@@ -17,7 +17,7 @@ PLOM_DESCRIBE_ENUM(AccuracyState, Undetectable, NormalAccuracy, WarningAccuracy,
 
 using PositionStateChangedEvent = Event<AccuracyState>;
 
-// Rates the accuracy once a second. The state changes only if another one was clearly more frequent in the last ten
+// Rates the accuracy once a second. The state changes only if another state was clearly more frequent in the last ten
 // ratings.
 class PositionAccuracyManager : public Component {
  public:
@@ -32,9 +32,8 @@ class PositionAccuracyManager : public Component {
   void SetPositionState(AccuracyState newAccuracyState);
 
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
-  // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
-  // don't lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPositionKnown; }  // true if it has ever been reliable
+  // position. As long as the heading is uncertain, fixes near the scene's position do not lead to NormalAccuracy.
+  bool IsPositionKnown() const { return _isPositionKnown; }  // true if the scene's position has ever been reliable
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -42,27 +41,27 @@ class PositionAccuracyManager : public Component {
   void MarkSceneReliable();
   bool IsPositionUncertain() const { return _isPositionUncertain; }
   bool IsHeadingUncertain() const { return _isHeadingUncertain; }
-  // True if the heading is reliable: it has been set, and neither a new origin, a drift nor a loss of tracking has made
-  // it uncertain.
+  // True if the scene's heading was set and is still reliable. False after a new origin or a drift, and while tracking
+  // is lost.
   bool IsHeadingKnown() const;
   // True if the position or heading is uncertain, if the scene has drifted, or if tracking is lost.
   bool IsSceneUncertain() const;
   // True if the scene is clearly in the wrong place, and no receiver corrects it.
   bool HasSceneDrifted() const;
-  // True if the user has walked 20 m without a fix from the receiver. By now, the scene may be metres off.
+  // True if the user has walked 20 m without a fix from the receiver. Then the scene may be metres off.
   bool IsReceiverSilent() const;
 
   void OnFirstFrame() override;
 
  private:
   bool HasLostTracking() const;
-  bool UsesInternalReceiver() const;  // true: fixes are rated only as ErrorAccuracy or Undetectable
+  bool UsesInternalReceiver() const;  // the phone's own; its fixes are rated only as ErrorAccuracy or Undetectable
   void OnNewFix(const GnssData& fix);
   void MeasureDistanceWithoutFix();
   void AccuracyProcessing();
-  void PauseRating(const CompanyViewModel& company);  // called while the receiver may not be with the user
+  void DiscardRatings(const CompanyViewModel& company);  // called while the receiver may not be with the user
   void UpdateState();
-  AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
+  AccuracyState RateFix(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;
   Ref<GnssManager> _gnssManager;
@@ -70,11 +69,11 @@ class PositionAccuracyManager : public Component {
   Ref<PhoneLocator> _phoneLocator;
   Ref<TrackingWatch> _trackingWatch;
   AccuracyState _currentState = AccuracyState::Undetectable;
-  std::deque<AccuracyState> _stateQueue;
+  std::deque<AccuracyState> _stateQueue;  // the last ratings
   bool _isPositionKnown = false, _isPositionUncertain = false;
   bool _isHeadingSet = false, _isHeadingUncertain = false;
-  std::optional<GeoCoordinate> _lastWalkPosition;  // of the user; the next step is measured from here
-  double _metresWithoutFix = 0;                    // walked since the last fix or reliable position
+  std::optional<GeoCoordinate> _stepStartPosition;  // start of the user's current step
+  double _metresWalkedWithoutFix = 0;               // walked since the last fix or reliable position
 };
 
 }  // namespace plom

@@ -45,15 +45,15 @@ void UserPositionAndRotationBuffer::TakeSample() {
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
 
-// If the network time is corrected, the times of the stored samples are corrected, too. After a pause, a change means
-// that the phone has slept or that its clock was set. Then the samples are deleted, because their times are unknown.
+// If the network time was corrected, corrects the times of the stored samples, too. After a pause, a correction means
+// that the phone has slept or that its clock was set. Then deletes the samples, because their times are unknown.
 void UserPositionAndRotationBuffer::AdjustTimes() {
   constexpr auto MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
-  const UtcTime start = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
-  const auto change = start - std::exchange(_monotonicZero, start);
+  const UtcTime timeAtMonotonicZero = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
+  const auto timeCorrection = timeAtMonotonicZero - std::exchange(_timeAtMonotonicZero, timeAtMonotonicZero);
   const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(change) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
-  for (PoseSample& sample : _positionBuffer) sample.first += change;
+  if (hasPaused && std::chrono::abs(timeCorrection) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
+  for (PoseSample& sample : _positionBuffer) sample.first += timeCorrection;
 }
 
 }  // namespace plom

@@ -47,7 +47,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   Ref<SceneObject> _mainCamera;
   Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
-  UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
+  UtcTime _timeAtMonotonicZero{};  // network time at which the monotonic clock was 0
   const Ref<TrackingWatch> _trackingWatch;
   double _trackedSince = 0;  // monotonic seconds: start of the tracking period in which the samples were taken
 };

@@ -40,8 +40,8 @@ struct Host : Component {};
 
 struct TestNtpProvider : Component, INtpProvider {
   UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
-  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(SecondsBehind); }
-  int SecondsBehind = 0;
+  UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(ClockSecondsBehind); }
+  int ClockSecondsBehind = 0;
 };
 
 class GnssTest : public ::testing::Test {
@@ -56,9 +56,9 @@ class GnssTest : public ::testing::Test {
   }
 
   void ChooseCompany(const CompanyViewModel& company) {
-    const CompanyPtr active = std::make_shared<CompanyViewModel>(company);
-    Session->SetProperty("DeviceCompanies", std::vector{active});
-    Session->SetProperty("ActiveCompany", active);
+    const CompanyPtr activeCompany = std::make_shared<CompanyViewModel>(company);
+    Session->SetProperty("DeviceCompanies", std::vector{activeCompany});
+    Session->SetProperty("ActiveCompany", activeCompany);
     Session->SetProperty("ActiveCompanyId", Guid::New());
   }
 
@@ -94,16 +94,16 @@ std::string FailureOf(Function function) {
 }
 
 inline GnssData Fix(double latitude, double longitude, double accuracy = 0.02) {
-  GnssMetaInfo meta;
-  meta.IsValid = true;
-  meta.HorizontalAccuracy = accuracy;
-  return {latitude, longitude, 50, meta};
+  GnssMetaInfo metaInfo;
+  metaInfo.IsValid = true;
+  metaInfo.HorizontalAccuracy = accuracy;
+  return {latitude, longitude, 50, metaInfo};
 }
 
 struct FixedUndulation : IGeoidUndulationDetector {
   explicit FixedUndulation(double metres) : Metres(metres) {}
-  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(Metres); }
-  static RoutineOf<double> Answer(double metres) { co_yield metres; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldMetres(Metres); }
+  static RoutineOf<double> YieldMetres(double metres) { co_yield metres; }
   double Metres;
 };
 
