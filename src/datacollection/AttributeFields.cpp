@@ -39,7 +39,7 @@ bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComp
 
 bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
 
-AttributeFieldDto VisibleAttributeField::CreateData(std::string displayText, std::string storedValue) const {
+AttributeFieldDto VisibleAttributeField::CreateAttributeData(std::string displayText, std::string storedValue) const {
   return {_model.Alias, _model.Name, std::move(displayText), std::move(storedValue)};
 }
 
@@ -122,9 +122,9 @@ void PredefinedDropDownButton::Deselect() {
 void PredefinedDateTimeField::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
 
 void PredefinedDateTimeField::ShowInitialValue() {
-  _dateText = Model().GuaranteedInitialValue();
-  const auto milliseconds = ParseInteger(_dateText);
-  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _dateText);
+  _storedDate = Model().GuaranteedInitialValue();
+  const auto milliseconds = ParseInteger(_storedDate);
+  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _storedDate);
 }
 
 bool PredefinedDateTimeField::IsValid(const std::string& text) const {
@@ -133,8 +133,8 @@ bool PredefinedDateTimeField::IsValid(const std::string& text) const {
 
 void PredefinedDateTimeField::Select() {
   BeginEditing();
-  const auto milliseconds = ParseInteger(_dateText);
-  if (!milliseconds && !_dateText.empty())
+  const auto milliseconds = ParseInteger(_storedDate);
+  if (!milliseconds && !_storedDate.empty())
     LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
   Picker->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
   Picker->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
@@ -143,7 +143,7 @@ void PredefinedDateTimeField::Select() {
 
 void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
   const std::int64_t milliseconds = StartOfLocalDay(date);
-  _dateText = std::to_string(milliseconds);
+  _storedDate = std::to_string(milliseconds);
   Value->SetText(LocalDateText(milliseconds));
   Deselect();
 }
@@ -163,7 +163,7 @@ AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
   return {_model.Alias, _model.Name, value.value_or(""), value};
 }
 
-// ---- building ----
+// ---- creating the fields ----
 
 namespace {
 
@@ -223,9 +223,9 @@ Ref<IAttributeField> AttributeFieldFactory::Create(const AttributeFieldViewModel
     field = &AddField<AttributeField>(*_container, name);
   } else if (const auto type = FieldTypeComparer::GetFieldValueType(info->FieldType);
              type == FieldTypeComparer::FieldType::Guid || !info->IsDisplayable) {
-    const auto hidden = SceneObject::Create(name, &*_container);
-    hidden->SetActive(false);
-    field = &hidden->Add<HiddenAttributeField>();
+    const auto hiddenObject = SceneObject::Create(name, &*_container);
+    hiddenObject->SetActive(false);
+    field = &hiddenObject->Add<HiddenAttributeField>();
   } else if (info->Type == AttributeType::CodedValue && !info->Values.empty()) {
     auto& dropDown = AddField<PredefinedDropDownButton>(*_container, name);
     dropDown.Window = _dropDownWindow;

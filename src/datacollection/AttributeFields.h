@@ -27,8 +27,8 @@ class IAttributeField {
   virtual void Initialize(const AttributeFieldViewModel& attributeField) = 0;  // call it once
 };
 
-// Base class of the visible fields. They have a caption, a line whose colour shows the state, and a message for invalid
-// values.
+// Base class of the visible fields. Each has a caption, a line whose colour shows if the field is selected or invalid,
+// and a message for invalid values.
 class VisibleAttributeField : public Component, public IAttributeField {
  public:
   Colour SelectedLineColor, DeselectedLineColor, InvalidValueLineColor;
@@ -40,6 +40,7 @@ class VisibleAttributeField : public Component, public IAttributeField {
  protected:
   virtual void ShowInitialValue() = 0;
   virtual bool IsValid(const std::string& text) const;  // called only if the text is not empty
+  // Like IsValid(), but also accepts an empty text if the attribute is nullable.
   bool IsAcceptable(const std::string& text) const {
     return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text);
   }
@@ -49,7 +50,7 @@ class VisibleAttributeField : public Component, public IAttributeField {
   // Returns the minimum and the maximum as texts. std::nullopt if the attribute is not a range.
   std::optional<std::pair<std::string, std::string>> Range() const;
   bool IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const;
-  AttributeFieldDto CreateData(std::string displayText, std::string storedValue) const;
+  AttributeFieldDto CreateAttributeData(std::string displayText, std::string storedValue) const;
 
  private:
   void ShowContentStateOnUI(bool isValid);
@@ -64,7 +65,7 @@ class AttributeField : public VisibleAttributeField {
 
   plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
   bool IsContentValid() const override { return IsAcceptable(Input->Text()); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Input->Text(), Input->Text()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Input->Text(), Input->Text()); }
   void OnCreated() override;
 
  protected:
@@ -75,7 +76,7 @@ class PredefinedInputfield : public AttributeField {
  public:
   plom::FieldType Kind() const override { return plom::FieldType::Inputfield; }
   bool IsContentValid() const override { return IsAcceptable(Value()); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Value(), Value()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value(), Value()); }
 
  protected:
   void ShowInitialValue() override;
@@ -94,7 +95,7 @@ class PredefinedDropDownButton : public VisibleAttributeField {
 
   plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
   bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Value->Text(), _selectedKey); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value->Text(), _selectedKey); }
   void Select();
   void OnCreated() override;
 
@@ -114,8 +115,8 @@ class PredefinedDateTimeField : public VisibleAttributeField {
   Ref<DatePicker> Picker;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return IsAcceptable(_dateText); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(_dateText, _dateText); }
+  bool IsContentValid() const override { return IsAcceptable(_storedDate); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(_storedDate, _storedDate); }
   void Select();
   void OnCreated() override;
 
@@ -126,7 +127,7 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _dateText;  // milliseconds since 1970, or the record's text if it is not a date
+  std::string _storedDate;  // milliseconds since 1970, or the record's text if it is not a date
 };
 
 // Stores the value of an attribute that is not displayed.

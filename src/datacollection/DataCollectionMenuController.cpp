@@ -31,12 +31,12 @@ void DataCollectionMenuController::OnCreated() {
 
 void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
 
+// If the screen is closed during a request, reloads the layer, so that the scene shows the object if it is stored.
 void DataCollectionMenuController::OnDestroyed() {
-  if (_sending.IsInProgress() && FindComponent<IPlacemarksManager>())
-    ReloadLayer();  // shows the result, as this screen can no longer handle the response
+  if (_sending.IsInProgress() && FindComponent<IPlacemarksManager>()) ReloadLayer();
 }
 
-// In landscape, the accuracy bubbles start in the middle, because the lists and the form are on the left.
+// In landscape, moves the accuracy bubbles to the right half, because the lists and the form are on the left.
 void DataCollectionMenuController::ArrangeForOrientation() const {
   const Vector2 anchor(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
   RectOf(AccuracyBubbles->Object()).SetAnchors(anchor, anchor);
@@ -70,7 +70,7 @@ void DataCollectionMenuController::Enter(State state) {
   else
     Selection->Disable();
   DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::InfocardPreview);
-  ChangeAlwaysOnDisplayButtonsState(true);  // shows them again, as the list of templates may have hidden them
+  ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden these buttons
   if (state != State::Exit) return;
   Placement->Dispose();
   DataCollectionCloseRequested.Invoke();
@@ -102,28 +102,29 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
     const PlacemarkCreationTemplateViewModel& model) const {
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isOnPole = options.HeightOnPole().has_value();
+  const bool isReceiverOnPole = options.HeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   const PoleHeightDetector poleHeightDetector(_arPlaneDetector, options);
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
-  // The object starts at the user, or at the fix if that is accurate enough and still valid. The altitude then comes
-  // from the fix, as the scene may not use the receiver's heights yet.
+  // The object starts at the receiver's fix if that is accurate enough, otherwise at the user. An accurate fix is
+  // ignored if the receiver may have been moved since the fix. At a fix, the altitude also comes from the fix, because
+  // the scene may not use the receiver's heights yet.
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData initialData{{userLocation.Latitude, userLocation.Longitude, 0},
                           canPlaceAtFix,
                           canPlaceAtFix,
                           DataCollectionUtils::GetUserPosition()};
-  if (canPlaceAtFix && !DataCollectionUtils::IsPathKnownSince(fix, isOnPole)) {
+  if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
-    initialData.InialLocation = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isOnPole);
+    initialData.InialLocation = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isReceiverOnPole);
     initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(initialData.InialLocation);
   }
 
-  // The placement screen changes its record, so it gets a copy of the template's.
+  // The placement screen changes the record, so it gets a copy of the template's record.
   const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.Template);
   newRecord->Geometry = CopyOf(newRecord->Geometry);
   return {.FullDataViewModel = newRecord,
@@ -147,7 +148,7 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 // ---- sending ----
 
 // If the outcome of an earlier request is unknown, the object may be stored already, and a new request would create it
-// twice. So the user must confirm it.
+// twice. So the user must confirm the new request.
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
   FindStoredObject();
   if (_createdObject || _possiblyStoredForms.empty()) return Send(templateDto);
@@ -173,18 +174,18 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   FindStoredObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
-  if (_possiblyStoredForms.empty()) _idsBeforeSending = FindIdsOnSameLayer();
+  if (_possiblyStoredForms.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
   return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, Placement->Model()),
                                   "SystemMessages/placemark_creation_successfully",
                                   "SystemMessages/placemark_dont_creation_successfully");
 }
 
-std::set<std::string> DataCollectionMenuController::FindIdsOnSameLayer() const {
-  std::set<std::string> ids;
+std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() const {
+  std::set<std::string> placemarkIds;
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
     if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == Placement->Model().FeatureLayerConfigurationId)
-      ids.insert(placemark->PlacemarkViewModel->Id);
-  return ids;
+      placemarkIds.insert(placemark->PlacemarkViewModel->Id);
+  return placemarkIds;
 }
 
 // Finds out if a request with an unknown outcome has created the object. After such a request, the scene reloads the
@@ -192,9 +193,11 @@ std::set<std::string> DataCollectionMenuController::FindIdsOnSameLayer() const {
 void DataCollectionMenuController::FindStoredObject() {
   if (_createdObject || _possiblyStoredForms.empty()) return;
   PlacemarkInitializationViewModel model = Placement->Model();
-  for (const std::string& id : FindIdsOnSameLayer())
+  for (const std::string& id : FindPlacemarkIdsOnLayer())
     for (const PlacemarkCreationDto& form : _possiblyStoredForms) {
-      if (_idsBeforeSending.contains(id) || !ExistingObject::IsShownAt(form.Geometry, model.DataSourceId, id)) continue;
+      if (_placemarkIdsBeforeSending.contains(id) ||
+          !ExistingObject::IsPlacemarkShownAt(form.Geometry, model.DataSourceId, id))
+        continue;
       model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
       model.FullDataViewModel->Id = id;
       NotifyUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
@@ -217,11 +220,11 @@ void DataCollectionMenuController::ReloadLayer() const {
   SingletonOf<IPlacemarksManager>().ReloadLayer(_currentTemplate->Template->SceneLayer);
 }
 
-// After a failure, reloads the templates: the office may have changed the attributes.
+// Reloads the templates after a failure, because the office may have changed the attributes. Then updates the form.
 void DataCollectionMenuController::ReloadTemplates() {
   if (_createdObject) return;
-  auto reloading = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
-  reloading.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
+  auto reloadTask = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
+  reloadTask.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
     if (task.IsFaulted() || _createdObject || _sending.IsInProgress()) return;
     for (const TemplatePtr& entry : task.Result())
       if (AreEquals(*entry, *_currentTemplate)) {
@@ -230,10 +233,11 @@ void DataCollectionMenuController::ReloadTemplates() {
                                            *entry->Template);
       }
   });
-  RunCoroutine(reloading, *this);
+  RunCoroutine(reloadTask, *this);
 }
 
-// Closes the form if the object is stored with all its values. After a late response, the user may have changed some.
+// Closes the form if the server has stored all its values. If the response was late, the user may have changed some
+// values in the meantime: then the form stays open.
 void DataCollectionMenuController::CloseIfAllIsStored() {
   const auto form = Placement->Content();
   if (!form || !_createdObject->Matches(*form)) return;
@@ -254,12 +258,12 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
   record->Latitude = firstVertex.Latitude;
   record->Longitude = firstVertex.Longitude;
   record->Altitude = firstVertex.Altitude;
-  const auto creation = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
+  const auto creationTask = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
       ExistingObject::LayerOf(model), record->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
       record, templateDto.Geometry, recordedGeometry));
-  co_yield creation.Run();
-  if (MayBeStored(creation.Exception())) _possiblyStoredForms.push_back(templateDto);
-  creation.Wait();
+  co_yield creationTask.Run();
+  if (MayBeStored(creationTask.Exception())) _possiblyStoredForms.push_back(templateDto);
+  creationTask.Wait();
   model.FullDataViewModel = record;
   SetCreatedObject(model, templateDto);
   _createdObject->ShowInScene();

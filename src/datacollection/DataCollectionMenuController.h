@@ -49,7 +49,7 @@ class DataCollectionMenuController : public Component {
   void Send(const PlacemarkCreationDto& templateDto);
   Routine Save(const PlacemarkCreationDto& form);
   void FindStoredObject();
-  std::set<std::string> FindIdsOnSameLayer() const;
+  std::set<std::string> FindPlacemarkIdsOnLayer() const;
   void SetCreatedObject(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
   void ReopenForm();
   void CloseIfAllIsStored();
@@ -67,7 +67,7 @@ class DataCollectionMenuController : public Component {
   std::vector<AttributeFieldDto> _initialAttributes;       // the form's values before the user has changed them
   std::optional<ExistingObject> _createdObject;            // empty until it is created; then, "Done" saves changes
   std::vector<PlacemarkCreationDto> _possiblyStoredForms;  // forms that were sent, with an unknown outcome
-  std::set<std::string> _idsBeforeSending;                 // placemarks of the same layer that were in the scene
+  std::set<std::string> _placemarkIdsBeforeSending;        // of the layer's placemarks in the scene
   Sending _sending{*this};
 };
 

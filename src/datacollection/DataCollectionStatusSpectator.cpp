@@ -18,11 +18,11 @@ void DataCollectionStatusSpectator::UpdateStatus() {
   SetRowActive(*DataCollectionButton, false);
   const CompanyPtr company = _executionContext->ActiveCompany();
   if (_templatesCacheProvider->IsTemplatesLoaded(*company)) return UpdateButton(company);
-  auto loading = AsTask(_templatesCacheProvider->GetTemplatesForCompany(*company));
-  loading.ContinueWith([this, company](const auto& task) {
+  auto loadingTask = AsTask(_templatesCacheProvider->GetTemplatesForCompany(*company));
+  loadingTask.ContinueWith([this, company](const auto& task) {
     if (!task.IsFaulted()) UpdateButton(company);  // after a failure, the next UpdateStatus() tries again
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(loadingTask, *this);
 }
 
 // Ignores the result if the user has switched to another team while the templates were loading.

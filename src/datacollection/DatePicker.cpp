@@ -10,10 +10,10 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr int DAYS_PER_WEEK = 7, WEEKS = 6;
-constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, WEEKS + 1};  // with the row of weekdays
-const Vector2 MARGINS_AND_HEADER(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
-const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_SIZE + MARGINS_AND_HEADER;
+constexpr int DAYS_PER_WEEK = 7, SHOWN_WEEKS = 6;
+constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, SHOWN_WEEKS + 1};  // with the row of weekdays
+const Vector2 MARGINS_AND_HEADER_SIZE(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
+const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_SIZE + MARGINS_AND_HEADER_SIZE;
 
 }  // namespace
 
@@ -25,13 +25,13 @@ void DatePicker::Open(Date date) {
   ShowMonth();
 }
 
-// The days are as large as other buttons, or smaller if the screen is too small.
+// Makes the days as large as other buttons, or smaller if the screen is too small.
 void DatePicker::OnEveryFrame() {
-  const Vector2 size = glm::min(MAX_CARD_SIZE, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
-  RectTransform& card = RectOf(*Days->Parent());
-  if (card.SizeDelta() == size) return;
-  Days->Get<GridLayout>()->CellSize = (size - MARGINS_AND_HEADER) / GRID_SIZE;
-  card.SetSizeDelta(size);
+  const Vector2 cardSize = glm::min(MAX_CARD_SIZE, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
+  RectTransform& card = RectOf(*DayGrid->Parent());
+  if (card.SizeDelta() == cardSize) return;
+  DayGrid->Get<GridLayout>()->CellSize = (cardSize - MARGINS_AND_HEADER_SIZE) / GRID_SIZE;
+  card.SetSizeDelta(cardSize);
 }
 
 void DatePicker::ChangeMonth(months change) {
@@ -47,19 +47,20 @@ void DatePicker::Cancel() {
 void DatePicker::ShowMonth() {
   const sys_days firstDay = _shownMonth / 1;
   Title->SetText(FormatDateForUser(firstDay, "yMMMM"));
-  DestroyChildren(*Days, true);
+  DestroyChildren(*DayGrid, true);
   const sys_days firstMonday = firstDay - (weekday(firstDay) - Monday);
   for (int i = 0; i < DAYS_PER_WEEK; ++i)
-    AddText(*Days, "Weekday", FormatDateForUser(firstMonday + days(i), "ccccc"),
+    AddText(*DayGrid, "Weekday", FormatDateForUser(firstMonday + days(i), "ccccc"),
             FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre));
-  for (sys_days day = firstMonday; day < firstMonday + days(DAYS_PER_WEEK * WEEKS); day += days(1)) {
+  for (sys_days day = firstMonday; day < firstMonday + days(DAYS_PER_WEEK * SHOWN_WEEKS); day += days(1)) {
     const Date date = day;
     if (date.month() != _shownMonth.month()) {
-      AddRectangle(*Days, "Empty");
+      AddRectangle(*DayGrid, "Empty");
       continue;
     }
-    const std::string number = std::to_string(static_cast<unsigned>(date.day()));
-    auto& button = AddAction(*Days, number, number, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
+    const std::string dayNumber = std::to_string(static_cast<unsigned>(date.day()));
+    auto& button =
+        AddAction(*DayGrid, dayNumber, dayNumber, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
     button.Clicked.AddListener(this, [this, date] {
       Object().SetActive(false);
       DatePicked.Invoke(date);
@@ -87,12 +88,12 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   addArrow("MonthAfter", ICON_FORWARD, 1, -TOUCH_SIZE, months(1));
   addArrow("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
 
-  SceneObject& days = AddRectangle(card, "Days");
-  RectOf(days).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
-  auto& grid = days.Add<GridLayout>();
-  grid.Columns = DAYS_PER_WEEK;
-  grid.CellSize = Vector2(TOUCH_SIZE);
-  picker.Days = &days;
+  SceneObject& dayGrid = AddRectangle(card, "Days");
+  RectOf(dayGrid).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
+  auto& gridLayout = dayGrid.Add<GridLayout>();
+  gridLayout.Columns = DAYS_PER_WEEK;
+  gridLayout.CellSize = Vector2(TOUCH_SIZE);
+  picker.DayGrid = &dayGrid;
   return picker;
 }
 

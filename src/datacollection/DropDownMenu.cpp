@@ -4,15 +4,15 @@ namespace plom {
 
 void DropDownMenu::OnCreated() {
   OpenButton->Clicked.AddListener(this, &DropDownMenu::OnButtonClick);
-  Timer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
+  HideTimer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
   for (Button* button : ButtonsContainer->GetAllInChildren<Button>(true))
-    button->Clicked.AddListener(this, [this] { Timer->ResetTimer(); });
+    button->Clicked.AddListener(this, [this] { HideTimer->ResetTimer(); });
 }
 
-void DropDownMenu::Show(bool isShown) {
-  ButtonsContainer->SetActive(isShown);
-  Timer->Object().SetActive(isShown);
-  Timer->ResetTimer();
+void DropDownMenu::SetExpanded(bool isExpanded) {
+  ButtonsContainer->SetActive(isExpanded);
+  HideTimer->Object().SetActive(isExpanded);
+  HideTimer->ResetTimer();
 }
 
 }  // namespace plom

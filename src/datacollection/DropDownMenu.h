@@ -10,14 +10,14 @@ class DropDownMenu : public Component {
  public:
   Ref<Button> OpenButton;
   Ref<SceneObject> ButtonsContainer;
-  Ref<FillingTimerController> Timer;
+  Ref<FillingTimerController> HideTimer;
 
-  void OnButtonClick() { Show(!ButtonsContainer->IsActiveSelf()); }
-  void Collapse() { Show(false); }
+  void OnButtonClick() { SetExpanded(!ButtonsContainer->IsActiveSelf()); }
+  void Collapse() { SetExpanded(false); }
   void OnCreated() override;
 
  private:
-  void Show(bool isShown);
+  void SetExpanded(bool isExpanded);
 };
 
 }  // namespace plom

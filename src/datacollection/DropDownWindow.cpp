@@ -10,7 +10,7 @@ namespace {
 
 constexpr float WINDOW_WIDTH = 304;
 
-Button& AddChoice(SceneObject& content, const std::string& text, bool isSelected) {
+Button& AddValueRow(SceneObject& content, const std::string& text, bool isSelected) {
   auto& row = AddButton(content, text, text);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
@@ -23,7 +23,8 @@ Button& AddChoice(SceneObject& content, const std::string& text, bool isSelected
 }  // namespace
 
 void DropDownWindow::OnCreated() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { FitScreen(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                [this](ScreenOrientation) { FitWindowToScreen(); });
 }
 
 void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey) {
@@ -34,17 +35,17 @@ void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const st
   _selectedRow = nullptr;
   for (const auto& [key, text] : variants) {
     const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
-    auto& row = AddChoice(content, text, isSelected);
+    auto& row = AddValueRow(content, text, isSelected);
     if (isSelected) _selectedRow = &row.Object();
     row.Clicked.AddListener(this, [this, key = key] {
       OnValueChanged.Invoke(key);
       CloseDialog();
     });
   }
-  FitScreen();
+  FitWindowToScreen();
 }
 
-void DropDownWindow::FitScreen() {
+void DropDownWindow::FitWindowToScreen() {
   if (!Object().IsActive()) return;
   LayOutNow(Object());
   const float contentHeight = List->Content->Size().y + 2 * SCREEN_SPACING;

@@ -14,8 +14,9 @@ namespace {
 void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
-  // The record has an altitude besides its vertices. It changes only with that of the first vertex, and a missing one
-  // stays missing. But if the record had no vertices, it gets the first vertex's altitude.
+  // The record has an altitude of its own, besides those of its vertices. If the record had no vertices, it gets the
+  // first vertex's altitude. Otherwise, its altitude changes only if it has one, and if the first vertex's altitude has
+  // changed.
   if (verticesBefore.empty() ||
       (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
     record.Altitude = firstVertex.Altitude.value_or(0);
@@ -35,17 +36,18 @@ bool IsSameHeight(const PointGeometry& a, const PointGeometry& b) {
   return std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= MAX_DIFFERENCE_METRES;
 }
 
-bool IsLocationChanged(const std::vector<PointGeometry>& before, const GeometryDtoPtr& placed) {
-  return !std::ranges::equal(before, PointsOf(ToGeometry(placed)), [](const PointGeometry& a, const PointGeometry& b) {
-    return IsSamePosition(a, b) && IsSameHeight(a, b);
-  });
+bool IsLocationChanged(const std::vector<PointGeometry>& verticesBefore, const GeometryDtoPtr& placedGeometry) {
+  return !std::ranges::equal(
+      verticesBefore, PointsOf(ToGeometry(placedGeometry)),
+      [](const PointGeometry& a, const PointGeometry& b) { return IsSamePosition(a, b) && IsSameHeight(a, b); });
 }
 
 // Replaces the positions and heights that the user has changed by NaN. Returns an empty list if the number of vertices
 // has changed.
-std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices, const GeometryDtoPtr& placed) {
+std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices,
+                                               const GeometryDtoPtr& placedGeometry) {
   constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
-  const std::vector<PointGeometry> placedVertices = PointsOf(ToGeometry(placed));
+  const std::vector<PointGeometry> placedVertices = PointsOf(ToGeometry(placedGeometry));
   if (placedVertices.size() != vertices.size()) return {};
   for (std::size_t i = 0; i < placedVertices.size(); ++i) {
     if (!IsSameHeight(vertices[i], placedVertices[i])) vertices[i].Altitude = NOT_A_NUMBER;
@@ -54,10 +56,10 @@ std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertic
   return vertices;
 }
 
-std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
+std::vector<NewPosition*> PositionsOf(IGeometryDto& placedGeometry) {
   std::vector<NewPosition*> positions;
-  if (auto* point = dynamic_cast<PointDto*>(&placed)) positions.push_back(&point->GeoCoordinate);
-  if (auto* line = dynamic_cast<LineDto*>(&placed))
+  if (auto* point = dynamic_cast<PointDto*>(&placedGeometry)) positions.push_back(&point->GeoCoordinate);
+  if (auto* line = dynamic_cast<LineDto*>(&placedGeometry))
     for (PointDto& point : line->Points) positions.push_back(&point.GeoCoordinate);
   return positions;
 }
@@ -72,9 +74,10 @@ std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::
   return PointGeometry(record.Latitude, record.Longitude, record.Altitude);
 }
 
-GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
-  if (const auto* point = dynamic_cast<const PointDto*>(placed.get())) return std::make_shared<PointDto>(*point);
-  return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placed));
+GeometryDtoPtr CopyOf(const GeometryDtoPtr& placedGeometry) {
+  if (const auto* point = dynamic_cast<const PointDto*>(placedGeometry.get()))
+    return std::make_shared<PointDto>(*point);
+  return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placedGeometry));
 }
 
 }  // namespace
@@ -87,9 +90,10 @@ void ReloadIfMoved(const PlacemarkFullDataViewModel& record) {
     SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-bool ExistingObject::IsShownAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId) {
+bool ExistingObject::IsPlacemarkShownAt(const GeometryDtoPtr& placedGeometry, const Guid& dataSourceId,
+                                        const std::string& placemarkId) {
   const auto shownPosition = ShownPosition(dataSourceId, placemarkId);
-  return shownPosition && IsSamePosition(PointsOf(ToGeometry(placed)).at(0), *shownPosition);
+  return shownPosition && IsSamePosition(PointsOf(ToGeometry(placedGeometry)).at(0), *shownPosition);
 }
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
@@ -126,11 +130,11 @@ PlacemarkFullPtr ExistingObject::WithChanges(const PlacemarkCreationDto& form) c
 Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
   if (Matches(form)) co_return;
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const auto reload = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
-  co_yield reload.Run();
-  _isRecordDeleted = plom::IsRecordDeleted(reload.Exception());
-  if (!reload.IsFaulted()) {
-    record = *reload.Result();
+  const auto reloadTask = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
+  co_yield reloadTask.Run();
+  _isRecordDeleted = plom::IsRecordDeleted(reloadTask.Exception());
+  if (!reloadTask.IsFaulted()) {
+    record = *reloadTask.Result();
     record.Geometry = CopyOf(record.Geometry);
     ReloadIfMoved(record);
   }
@@ -138,77 +142,79 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
   std::exception_ptr failure;
   if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_savedAttributes, form.Attributes);
       !changes.empty()) {
-    const Task<> saving(sending.ReportOutcomeOf(SaveAttributes(reload, changes),
-                                                "SystemMessages/placemark_attributes_update_success",
-                                                "SystemMessages/placemark_attributes_update_failed"));
-    co_yield saving.Run();
-    failure = saving.Exception();
+    const Task<> savingTask(sending.ReportOutcomeOf(SaveAttributes(reloadTask, changes),
+                                                    "SystemMessages/placemark_attributes_update_success",
+                                                    "SystemMessages/placemark_attributes_update_failed"));
+    co_yield savingTask.Run();
+    failure = savingTask.Exception();
   }
   if (IsLocationChanged(_savedVertices, form.Geometry)) {
-    const Task<> saving(sending.ReportOutcomeOf(SavePosition(reload, form.Geometry),
-                                                "SystemMessages/placemark_position_update_success",
-                                                "SystemMessages/placemark_position_update_failed"));
-    co_yield saving.Run();
-    if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
+    const Task<> savingTask(sending.ReportOutcomeOf(SavePosition(reloadTask, form.Geometry),
+                                                    "SystemMessages/placemark_position_update_success",
+                                                    "SystemMessages/placemark_position_update_failed"));
+    co_yield savingTask.Run();
+    if (!failure || MayBeStored(savingTask.Exception())) failure = savingTask.Exception();
   }
   if (failure) std::rethrow_exception(failure);
   // Reloads the layer: only the server knows how the attributes affect the object's depth and how it is drawn.
   SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reload, std::vector<AttributeFieldDto> changes) {
-  reload.Wait();
+Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changes) {
+  reloadTask.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
   PlacemarkFullDataViewModel changedRecord = record;
   WriteAttributes(changes, changedRecord);
   std::vector<KeyValue> values;
   for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
-  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {  // values are uncertain until the response
+  // Removes the changed attributes, because their values are uncertain until the response.
+  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {
     return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
   });
-  const Task<> updating(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
+  const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
       LayerOf(_model), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties, std::move(values)));
-  co_yield updating.Run();
-  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedAttributes = attributesBefore;
-  updating.Wait();
+  co_yield updateTask.Run();
+  if (updateTask.IsFaulted() && !MayBeStored(updateTask.Exception())) _savedAttributes = attributesBefore;
+  updateTask.Wait();
   WriteAttributes(changes, record);
   _savedAttributes.insert(_savedAttributes.end(), changes.begin(), changes.end());
 }
 
-Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed) {
-  reload.Wait();
+Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry) {
+  reloadTask.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const GeometryDtoPtr recordedGeometry = MergeWithRecord(placed);
-  const auto verticesBefore =
-      std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placed));  // uncertain until the response
-  const Task<> updating(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
-  co_yield updating.Run();
-  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedVertices = verticesBefore;
-  updating.Wait();
+  const GeometryDtoPtr recordedGeometry = MergeWithRecord(placedGeometry);
+  // The changed coordinates are uncertain until the response.
+  const auto verticesBefore = std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placedGeometry));
+  const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
+  co_yield updateTask.Run();
+  if (updateTask.IsFaulted() && !MayBeStored(updateTask.Exception())) _savedVertices = verticesBefore;
+  updateTask.Wait();
   SetGeometry(record, ToGeometry(recordedGeometry));
-  _savedVertices = PointsOf(ToGeometry(placed));
+  _savedVertices = PointsOf(ToGeometry(placedGeometry));
   ShowInScene();
 }
 
-GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placed,
+GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placedGeometry,
                                                    const PlacemarkDataViewModel& templateRecord) {
-  const GeometryDtoPtr recordedGeometry = CopyOf(placed);
+  const GeometryDtoPtr recordedGeometry = CopyOf(placedGeometry);
   for (NewPosition* position : PositionsOf(*recordedGeometry))
     position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, templateRecord);
   return recordedGeometry;
 }
 
-GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placed) const {
+GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placedGeometry) const {
   const GeometryDtoPtr recordedGeometry =
-      _templateRecord ? WithRecordedHeights(placed, *_templateRecord) : CopyOf(placed);
+      _templateRecord ? WithRecordedHeights(placedGeometry, *_templateRecord) : CopyOf(placedGeometry);
   const std::vector<NewPosition*> positions = PositionsOf(*recordedGeometry);
   const std::vector<PointGeometry> currentVertices = PointsOf(_model.FullDataViewModel->Geometry);
-  const std::vector<PointGeometry> unchanged = ReplaceChangesByNan(_savedVertices, placed);
-  if (unchanged.size() != currentVertices.size()) return recordedGeometry;  // the vertices cannot be matched
+  const std::vector<PointGeometry> unchangedCoordinates = ReplaceChangesByNan(_savedVertices, placedGeometry);
+  if (unchangedCoordinates.size() != currentVertices.size()) return recordedGeometry;  // the vertices cannot be matched
   for (std::size_t i = 0; i < currentVertices.size(); ++i) {
-    if (!std::isnan(unchanged[i].Altitude.value_or(0))) positions[i]->AltOrNull = currentVertices[i].Altitude;
-    if (std::isnan(unchanged[i].Latitude)) continue;
+    if (!std::isnan(unchangedCoordinates[i].Altitude.value_or(0)))
+      positions[i]->AltOrNull = currentVertices[i].Altitude;
+    if (std::isnan(unchangedCoordinates[i].Latitude)) continue;
     positions[i]->Lat = currentVertices[i].Latitude;
     positions[i]->Long = currentVertices[i].Longitude;
   }

@@ -19,12 +19,13 @@ struct FieldTypeComparer {
     return IsInteger(type) || type == FieldType::Double || type == FieldType::Float;
   }
 
-  // Converts a number to the format of the records: with a decimal point, and without group separators. A single
-  // separator is the decimal one, whether it is a point or a comma. Invalid numbers are not corrected.
+  // Converts a number to the format of the records: with a decimal point, and without group separators. If there is
+  // only one separator, it is the decimal separator, whether it is a point or a comma. Invalid numbers are not
+  // corrected.
   static std::string ToStoredFormat(std::string value, FieldType type);
 
-  // The value must be in the format of ToStoredFormat. In a range, dates are milliseconds since 1970. The minimum and
-  // the maximum themselves are not valid.
+  // Both functions expect a value in the format of ToStoredFormat(). IsRangeValueValid() expects dates as milliseconds
+  // since 1970, and accepts neither the minimum nor the maximum itself.
   static bool IsInputfieldValueValid(const std::string& value, FieldType type);
   static bool IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                 FieldType type);

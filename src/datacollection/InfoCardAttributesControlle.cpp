@@ -16,7 +16,7 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
     for (const AttributeFieldViewModel& model :
          DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
       _fields.push_back(factory.Create(model));
-      SubscribeTo(*_fields.back());
+      SubscribeToField(*_fields.back());
     }
   } catch (...) {
     Dispose();
@@ -25,8 +25,8 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
   _initialAttributes = GetAttributes();
 }
 
-// Only text fields need to be above the keyboard.
-void InfoCardAttributesControlle::SubscribeTo(IAttributeField& field) {
+// Validates the form after each edit of this field. Keeps a text field above the keyboard while the user edits it.
+void InfoCardAttributesControlle::SubscribeToField(IAttributeField& field) {
   const bool isTextField = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
   field.FieldSelected.AddListener(this, [this, isTextField](RectTransform& rectangle) {
     EditingBegan.Invoke();
@@ -46,7 +46,7 @@ const IAttributeField* InfoCardAttributesControlle::FindInvalidField() const {
   return nullptr;
 }
 
-std::string InfoCardAttributesControlle::FirstInvalidField() const {
+std::string InfoCardAttributesControlle::FirstInvalidCaption() const {
   const IAttributeField* invalidField = FindInvalidField();
   return invalidField ? Replace(invalidField->GetAttributeData().Name, "_", " ") : "";
 }
@@ -110,17 +110,17 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   header.ColouredCircle->IsHittable = false;
   RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
 
-  SceneObject& texts = AddRectangle(row, "Texts");
-  RectOf(texts).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // vertically centred if there is only a name
-  const auto addLine = [&](const char* name, TextRole role) {
+  SceneObject& textContainer = AddRectangle(row, "Texts");
+  RectOf(textContainer).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  textContainer.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // at the left, and vertically centred
+  const auto addTextLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, background);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    return &AddText(texts, name, "", format);
+    return &AddText(textContainer, name, "", format);
   };
-  header.TemplateName = addLine("Name", TextRole::Heading);
-  header.Location = addLine("Location", TextRole::Note);
+  header.TemplateName = addTextLine("Name", TextRole::Heading);
+  header.Location = addTextLine("Location", TextRole::Note);
   return header;
 }
 
@@ -134,12 +134,12 @@ PreviewHeader& AddFormButton(SceneObject& parent) {
   auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
   RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
 
-  SceneObject& texts = *header.Location->Object().Parent();
-  RectOf(texts).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
+  SceneObject& textContainer = *header.Location->Object().Parent();
+  RectOf(textContainer).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
   TextFormat format = header.Location->Format();
   format.Tint = GLASS_WARNING_COLOUR;
   format.Wrap = true;
-  header.Warning = &AddText(texts, "Warning", "", format);
+  header.Warning = &AddText(textContainer, "Warning", "", format);
   return header;
 }
 

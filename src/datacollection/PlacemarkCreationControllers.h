@@ -19,12 +19,13 @@ class IPlacemarkCreationController {
   virtual GeometryDtoPtr CreateGeometry() const = 0;
 
  protected:
-  // True if a point must keep its recorded height when it is moved, even if that is missing. Heights above the ground
-  // always stay. Unknown heights of an existing object stay until the user or a receiver sets one.
-  bool MustKeepHeight(const std::optional<double>& recorded) const;
+  // True if a point keeps its recorded height when it is moved:
+  // - A height above the ground always stays.
+  // - If an existing object has no known height, its record stays unchanged until the user or a receiver sets a height.
+  bool MustKeepHeight(const std::optional<double>& recordedHeight) const;
 
   const bool KeepsRecordedHeights, IsExistingObject;
-  const Ref<plom::PointerPlacementController> Placement;
+  const Ref<plom::PointerPlacementController> PointerPlacement;
 };
 
 class PointCreationController : public IPlacemarkCreationController {
@@ -55,8 +56,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
   void AddPointRequest();
-  // Move the active vertex to the pointer, or delete it. If the user has not tapped this vertex and may mean another
-  // one, these functions only ask the user to tap a vertex.
+  // These two functions move the active vertex to the pointer, or delete it. If the user may mean another vertex, they
+  // only ask the user to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
@@ -73,14 +74,14 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   static std::vector<PointDto> PointsOf(const Line& line);
   void LoadRecordedVertices(double poleHeight);
   void ComputePositions(Line& line) const;
-  Vertex VertexAtPointer(int before, int after) const;
-  void CopyDepthOf(int source, Vertex& vertex) const;
-  bool CheckActiveVertex() const;
+  Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
+  void CopyDepthFrom(int sourceIndex, Vertex& vertex) const;
+  bool CheckActiveVertexIsMeant() const;
   float HeightAboveGround(const Vertex& vertex) const;
   void ApplyEdit(Line line);
-  void FinishPlacing(Line line, const char* message);
+  void ApplyPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
-  void Select(int vertex);
+  void SelectVertex(int vertexIndex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
   const bool _hasAbsoluteHeights, _usesExternalReceiver;

@@ -19,8 +19,8 @@ ObjectType PlacedObjectType(const PlacemarkDataViewModel& record) {
 
 PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
   auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
-  PlacemarkDataViewModel& shared = *placemark;
-  shared = *FullDataViewModel;
+  PlacemarkDataViewModel& commonData = *placemark;
+  commonData = *FullDataViewModel;
   placemark->CompanyId = CompanyId;
   placemark->CompanySlug = CompanySlug;
   placemark->DataSourceId = DataSourceId;
@@ -39,8 +39,8 @@ std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
 
 void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record) {
   for (const AttributeFieldDto& attribute : attributes) {
-    for (KeyValue& shown : record.DescriptionData)
-      if (shown.Key == attribute.Name) shown.Value = attribute.DescriptionValue;
+    for (KeyValue& description : record.DescriptionData)
+      if (description.Key == attribute.Name) description.Value = attribute.DescriptionValue;
     for (auto& [key, value] : record.DynamicProperties)
       if (key == attribute.Alias) value = attribute.DynamicPropertyValue;
   }

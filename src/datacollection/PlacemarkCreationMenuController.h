@@ -22,16 +22,16 @@ class PlacemarkCreationMenuController : public Component {
   Ref<InfoCardAttributesControlle> Attributes;
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
   Ref<SwipeUpScreen> Sheet;
-  Ref<SceneObject> OutsideForm;  // blocks touches beside the open form in portrait
+  Ref<SceneObject> OutsideFormBlocker;  // blocks touches beside the open form in portrait
   Ref<PreviewHeader> Header, FormButton;
   Ref<Button> DoneButton, GnssButton;
-  Ref<RectTransform> Panel;
+  Ref<RectTransform> ButtonPanel;
   Ref<HighlightButtonController> AimButton;
   Ref<DropDownMenu> Menu;
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;
   std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
-  Ref<DialogScreenController> Dialog;    // covers the canvas; other screens on it use the same dialog
+  Ref<DialogScreenController> Dialog;    // covers the canvas, and is shared by all its screens
 
   // Starts a placement. Call Enable() first. If this fails, for example because of an attribute with an unknown type,
   // throws an exception and disposes of the placement.
@@ -42,7 +42,8 @@ class PlacemarkCreationMenuController : public Component {
   // attributes. The user's input stays.
   void UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
                         const PlacemarkFullDataViewModel& record);
-  // Shows the screen as it was. The ground is shown with its relief until Dispose(), even while the screen is disabled.
+  // Shows the screen. After Disable(), the user continues the same placement. The scene shows its relief until
+  // Dispose(), even while the screen is disabled.
   void Enable();
   void Disable();
   void Dispose();
@@ -53,10 +54,10 @@ class PlacemarkCreationMenuController : public Component {
 
   void OnCreated() override;
   void OnEveryFrame() override;
-  void OnDestroyed() override { Release(); }
+  void OnDestroyed() override { ReleasePlacement(); }
 
  private:
-  void Release();
+  void ReleasePlacement();
   void StartPlacement(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
   void CreateGeometryController();
   void AddArrowToPointer();
@@ -64,7 +65,7 @@ class PlacemarkCreationMenuController : public Component {
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
-  void UpdateWarning() const;
+  void UpdateFormWarning() const;
   std::string ScenarioName() const;  // name of the form's animation for this orientation and state
   void SetScenarioRelatedToPlacementState();
   void ArrangeForOrientation() const;
@@ -83,9 +84,9 @@ class PlacemarkCreationMenuController : public Component {
   std::optional<PoleHeightDetector> _poleHeightDetector;
   std::unique_ptr<IPlacemarkCreationController> _geometryController;
   Ref<TemplatePointer> _pointer;
-  Ref<SceneObject> _arrowPointer;
+  Ref<SceneObject> _arrowToPointer;
   bool _hasUncheckedValues = false;  // the form has values of the last object, and the user has not opened it yet
-  std::shared_ptr<void> _shownReliefToken;
+  std::shared_ptr<void> _shownReliefToken;  // the scene shows its relief until this is destroyed
 };
 
 // Adds the hidden screen. Its dialog, calendar and lists cover the whole canvas.

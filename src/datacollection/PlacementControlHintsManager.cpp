@@ -41,7 +41,7 @@ void PlacementControlHintsManager::UpdateHint() {
   if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentHintKey) : _positionHint);
 }
 
-void PlacementControlHintsManager::Dismiss() {
+void PlacementControlHintsManager::DismissHint() {
   if (!Object().IsActiveSelf()) return;
   _dismissedHintKeys.insert(_currentHintKey);
   UpdateHint();

@@ -14,8 +14,8 @@ class PlacementControlHintsManager : public Component {
 
   void Reset(bool isExistingObject);  // call it when a placement starts
   void ShowHint(PlacementControlType control, PlacementType placementType);
-  void Dismiss();  // hides the current hint until the next Reset()
-  // Shows this text instead of the hints. Touches do not hide it. If it is empty, the hints are shown again.
+  void DismissHint();  // hides the current hint until the next Reset()
+  // Shows this text instead of the hints. Touches do not hide it. An empty text shows the hints again.
   void ShowPositionHint(std::string text);
 
  private:

@@ -14,7 +14,7 @@ PLOM_DESCRIBE_ENUM(PlacementControlType, Hand, Camera, Auto)
 class IPlacementControl {
  public:
   virtual ~IPlacementControl() = default;
-  virtual void Begin() {}
+  virtual void ResetTarget() {}
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
@@ -39,7 +39,7 @@ class CameraControl : public IPlacementControl {
  public:
   CameraControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
-  void Begin() override;
+  void ResetTarget() override;
   bool Update(PlacementType type, float seconds) override;
   bool IsAtTarget() const override;
 
@@ -47,8 +47,8 @@ class CameraControl : public IPlacementControl {
   static constexpr float TARGET_TOLERANCE = 0.1f;  // metres
   std::optional<Vector3> GetCameraPointOfView() const;
   std::optional<float> AimedHeight() const;
-  bool PlaceHorizontally(float seconds);
-  bool PlaceVertically();
+  bool MovePointerHorizontally(float seconds);
+  bool MovePointerVertically();
 
   PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;

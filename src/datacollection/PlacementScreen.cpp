@@ -26,8 +26,8 @@ SceneObject& AddRow(SceneObject& parent, const char* name) {
   return row;
 }
 
-SceneObject& AddTouchArea(SceneObject& placement) {
-  auto& area = AddImage(placement, "TouchArea", CLEAR);
+SceneObject& AddTouchArea(SceneObject& placementRoot) {
+  auto& area = AddImage(placementRoot, "TouchArea", CLEAR);
   RectOf(area.Object()).Stretch();
   area.Object().Add<PointerGesture>();
   area.Object().Add<TapGesture>();
@@ -36,38 +36,41 @@ SceneObject& AddTouchArea(SceneObject& placement) {
 }
 
 // Adds an animation for each orientation, in which the sheet slides up from below the screen.
-void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
+void AddScenarios(SwipeUpScreen& swipeScreen, const Ref<RectTransform>& sheet) {
   const struct {
     const char* Name;
-    float Height, Width;  // ratios to the screen
+    float Height, Width;  // as ratios of the screen's size
   } scenarios[] = {{"Preview_Portrait", 0.7f, 1}, {"Placement_Portrait", 0.7f, 1}, {"Landscape", 1, 0.5f}};
   for (const auto& [name, height, width] : scenarios) {
-    const auto slide = [&, height = height, width = width](const char* direction, float from, float to) {
-      const auto move = [sheet, height, width](float top) { sheet->SetAnchors({0, top - height}, {width, top}); };
+    const auto createSlideClip = [&, height = height, width = width](const char* direction, float from, float to) {
+      const auto setSheetTop = [sheet, height, width](float top) {
+        sheet->SetAnchors({0, top - height}, {width, top});
+      };
       return AnimationClip{.Name = std::string(name) + direction,
-                           .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+                           .Tracks = {{setSheetTop, {{0, from}, {SLIDING_SECONDS, to}}}}};
     };
     for (const bool isSwiped : {false, true}) {
-      AnimationScenario scenario(
-          {{SwipeDirection::Up, slide("Up", 0, height)}, {SwipeDirection::Down, slide("Down", height, 0)}},
-          std::string(name) + (isSwiped ? "_Swiped" : ""), isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
+      AnimationScenario scenario({{SwipeDirection::Up, createSlideClip("Up", 0, height)},
+                                  {SwipeDirection::Down, createSlideClip("Down", height, 0)}},
+                                 std::string(name) + (isSwiped ? "_Swiped" : ""),
+                                 isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
       const float top = isSwiped ? height : 0;
       scenario.DefaultPositionPreset = {.AnchorMin = {0, top - height}, .AnchorMax = {width, top}};
-      swipe.Scenarios.push_back(std::move(scenario));
+      swipeScreen.Scenarios.push_back(std::move(scenario));
     }
   }
 }
 
-void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreationMenuController& menu) {
-  auto& blocker = AddImage(placement, "Blocker", CLEAR);
-  RectOf(blocker.Object()).Stretch();
-  blocker.Object().SetActive(false);
-  auto& outsideForm = AddImage(placement, "OutsideForm", CLEAR);
-  RectOf(outsideForm.Object()).Stretch();
-  outsideForm.Object().SetActive(false);
-  menu.OutsideForm = &outsideForm.Object();
+void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
+  auto& interactionBlocker = AddImage(placementRoot, "Blocker", CLEAR);
+  RectOf(interactionBlocker.Object()).Stretch();
+  interactionBlocker.Object().SetActive(false);
+  auto& outsideFormBlocker = AddImage(placementRoot, "OutsideForm", CLEAR);
+  RectOf(outsideFormBlocker.Object()).Stretch();
+  outsideFormBlocker.Object().SetActive(false);
+  controller.OutsideFormBlocker = &outsideFormBlocker.Object();
 
-  SceneObject& sheet = AddRoundedPanel(placement, "Sheet", Background::Sheet).Object();
+  SceneObject& sheet = AddRoundedPanel(placementRoot, "Sheet", Background::Sheet).Object();
   sheet.Add<SheetWidthLimiter>();
   auto& attributes = sheet.Add<InfoCardAttributesControlle>();
   attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
@@ -76,13 +79,13 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   auto& aboveKeyboard = sheet.Add<AboveKeyboardField>();
   aboveKeyboard.ScreenRect = &RectOf(sheet);
   aboveKeyboard.MainCanvasRect = &RectOf(canvasRoot);
-  aboveKeyboard.InteractionBlocker = &blocker.Object();
+  aboveKeyboard.InteractionBlocker = &interactionBlocker.Object();
   attributes.AboveKeyboardField = &aboveKeyboard;
-  menu.Attributes = &attributes;
-  menu.AboveKeyboardField = &aboveKeyboard;
+  controller.Attributes = &attributes;
+  controller.AboveKeyboardField = &aboveKeyboard;
 
-  menu.Header = &AddPreviewHeader(sheet, Background::Sheet);
-  RectOf(menu.Header->Object())
+  controller.Header = &AddPreviewHeader(sheet, Background::Sheet);
+  RectOf(controller.Header->Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({0, -TOUCH_SIZE})
@@ -90,49 +93,49 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   auto& closeButton = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
   RectOf(closeButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
 
-  auto& swipe = sheet.Add<SwipeUpScreen>();
-  swipe.SwipeableScreen = &RectOf(sheet);
-  swipe.InteractionBlocker = &blocker.Object();
-  AddScenarios(swipe, &RectOf(sheet));
-  closeButton.Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
-  menu.Sheet = &swipe;
-  menu.PointerPlacementController->Form = &RectOf(sheet);
+  auto& swipeScreen = sheet.Add<SwipeUpScreen>();
+  swipeScreen.SwipeableScreen = &RectOf(sheet);
+  swipeScreen.InteractionBlocker = &interactionBlocker.Object();
+  AddScenarios(swipeScreen, &RectOf(sheet));
+  closeButton.Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
+  controller.Sheet = &swipeScreen;
+  controller.PointerPlacementController->FormRectangle = &RectOf(sheet);
 }
 
 // Adds a button that is highlighted while the pointer follows the camera.
-HighlightButtonController& AddFreeFlow(SceneObject& row) {
-  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Background::Glass);
-  auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
+HighlightButtonController& AddAimButton(SceneObject& row) {
+  auto& aimButton = AddIconButton(row, "FreeFlow", ICON_CAMERA, Background::Glass);
+  auto& highlight = AddImage(aimButton.Object(), "Active", ACCENT_COLOUR);
   highlight.SetSprite(RoundedSprite());
   highlight.IsHittable = false;
   RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
   highlight.Object().SetAsFirstSibling();
   highlight.Object().SetActive(false);
-  auto& state = freeFlow.Object().Add<HighlightButtonController>();
-  state.ActiveStateButtonImage = &highlight;
-  return state;
+  auto& highlightController = aimButton.Object().Add<HighlightButtonController>();
+  highlightController.ActiveStateButtonImage = &highlight;
+  return highlightController;
 }
 
 // Adds the menu that the button with three dots opens.
-void AddMoreMenu(SceneObject& placement, SceneObject& panel, Button& moreButton,
-                 PlacemarkCreationMenuController& menu) {
-  SceneObject& menuPanel = AddRoundedPanel(placement, "Menu", Background::Glass).Object();
+void AddMoreMenu(SceneObject& placementRoot, SceneObject& panel, Button& moreButton,
+                 PlacemarkCreationMenuController& controller) {
+  SceneObject& menuPanel = AddRoundedPanel(placementRoot, "Menu", Background::Glass).Object();
   menuPanel.Add<ListLayout>().IsVertical = false;
   menuPanel.Add<ContentFitter>().FitsWidth = true;
-  auto& history = menuPanel.Add<UndoRedoMenu>();
-  history.UndoButton = &AddIconButton(menuPanel, "Undo", ICON_UNDO, Background::Glass);
-  history.RedoButton = &AddIconButton(menuPanel, "Redo", ICON_REDO, Background::Glass);
-  menu.UndoRedo = &history;
-  menu.LineButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
-  menu.LineButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
+  auto& undoRedoMenu = menuPanel.Add<UndoRedoMenu>();
+  undoRedoMenu.UndoButton = &AddIconButton(menuPanel, "Undo", ICON_UNDO, Background::Glass);
+  undoRedoMenu.RedoButton = &AddIconButton(menuPanel, "Redo", ICON_REDO, Background::Glass);
+  controller.UndoRedo = &undoRedoMenu;
+  controller.LineButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
+  controller.LineButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
 
   auto& timer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
   RectOf(timer.Object()).Stretch(4, 4, 4, 4);
-  auto& dropDown = panel.Add<DropDownMenu>();
-  dropDown.OpenButton = &moreButton;
-  dropDown.ButtonsContainer = &menuPanel;
-  dropDown.Timer = &timer;
-  menu.Menu = &dropDown;
+  auto& dropDownMenu = panel.Add<DropDownMenu>();
+  dropDownMenu.OpenButton = &moreButton;
+  dropDownMenu.ButtonsContainer = &menuPanel;
+  dropDownMenu.HideTimer = &timer;
+  controller.Menu = &dropDownMenu;
 }
 
 // Gives the button the width that the others in its row leave free.
@@ -147,30 +150,30 @@ void FillRemainingWidth(Button& button) {
   RectOf(text.Object()).Stretch(2, 2, 2, 2);
 }
 
-void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
-  SceneObject& panel = AddRoundedPanel(placement, "Panel", Background::Glass).Object();
-  menu.Panel = &RectOf(panel);
+void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
+  SceneObject& panel = AddRoundedPanel(placementRoot, "Panel", Background::Glass).Object();
+  controller.ButtonPanel = &RectOf(panel);
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
 
-  menu.FormButton = &AddFormButton(panel);
+  controller.FormButton = &AddFormButton(panel);
 
   SceneObject& row = AddRow(panel, "Buttons");
-  menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
-  menu.AimButton = &AddFreeFlow(row);
-  menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
+  controller.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
+  controller.AimButton = &AddAimButton(row);
+  controller.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
   auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);
-  menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
-  FillRemainingWidth(*menu.DoneButton);
+  controller.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
+  FillRemainingWidth(*controller.DoneButton);
 
-  AddMoreMenu(placement, panel, moreButton, menu);
-  for (const auto& button : menu.LineButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
+  AddMoreMenu(placementRoot, panel, moreButton, controller);
+  for (const auto& button : controller.LineButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
 }
 
-PlacementControlHintsManager& AddHints(SceneObject& placement) {
-  SceneObject& panel = AddRoundedPanel(placement, "Hint", Background::Glass).Object();
+PlacementControlHintsManager& AddHints(SceneObject& placementRoot) {
+  SceneObject& panel = AddRoundedPanel(placementRoot, "Hint", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;
   panel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
@@ -187,38 +190,38 @@ void PlacemarkCreationMenuController::ArrangeForOrientation() const {
   constexpr float MENU_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float hintWidth = isPortrait ? 280 : 256;
-  const float width = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
-  const float side = isPortrait ? 0.5f : 1;
-  const float right = isPortrait ? width / 2 : -SCREEN_SPACING;
-  Panel->Place({side, 0}, {width, PANEL_HEIGHT}, {isPortrait ? 0 : right, SCREEN_SPACING});
+  const float panelWidth = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
+  const float horizontalAnchor = isPortrait ? 0.5f : 1;
+  const float rightOffset = isPortrait ? panelWidth / 2 : -SCREEN_SPACING;
+  ButtonPanel->Place({horizontalAnchor, 0}, {panelWidth, PANEL_HEIGHT}, {isPortrait ? 0 : rightOffset, SCREEN_SPACING});
   RectOf(*Menu->ButtonsContainer)
-      .SetAnchors({side, 0}, {side, 0})
+      .SetAnchors({horizontalAnchor, 0}, {horizontalAnchor, 0})
       .SetPivot({1, 0})
-      .SetAnchoredPosition({right, MENU_BOTTOM});
+      .SetAnchoredPosition({rightOffset, MENU_BOTTOM});
   RectOf(Hints->Object())
       .Place({0.5f, 0}, {hintWidth, TOUCH_SIZE},
              isPortrait ? Vector2(0, MENU_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
-                        : Vector2(-(width + SCREEN_SPACING) / 2, SCREEN_SPACING));
+                        : Vector2(-(panelWidth + SCREEN_SPACING) / 2, SCREEN_SPACING));
 }
 
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {
-  SceneObject& placement = AddRectangle(screen, "Placement");
-  RectOf(placement).Stretch();
-  placement.SetActive(false);
-  auto& menu = placement.Add<PlacemarkCreationMenuController>();
+  SceneObject& placementRoot = AddRectangle(screen, "Placement");
+  RectOf(placementRoot).Stretch();
+  placementRoot.SetActive(false);
+  auto& controller = placementRoot.Add<PlacemarkCreationMenuController>();
 
-  auto& pointerPlacement = placement.Add<PointerPlacementController>();
-  pointerPlacement.TouchArea = &AddTouchArea(placement);
-  auto& distance = AddText(placement, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
-  RectOf(distance.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
-  pointerPlacement.HorizontalDistance = &distance;
-  menu.PointerPlacementController = &pointerPlacement;
+  auto& pointerPlacement = placementRoot.Add<PointerPlacementController>();
+  pointerPlacement.TouchArea = &AddTouchArea(placementRoot);
+  auto& distanceLabel = AddText(placementRoot, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
+  RectOf(distanceLabel.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
+  pointerPlacement.DistanceLabel = &distanceLabel;
+  controller.PointerPlacementController = &pointerPlacement;
 
-  AddPanel(placement, menu);
-  menu.Hints = &AddHints(placement);
-  AddSheet(canvasRoot, placement, menu);
-  menu.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
-  return menu;
+  AddButtonPanel(placementRoot, controller);
+  controller.Hints = &AddHints(placementRoot);
+  AddSheet(canvasRoot, placementRoot, controller);
+  controller.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
+  return controller;
 }
 
 }  // namespace plom

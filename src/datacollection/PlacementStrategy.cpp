@@ -13,10 +13,10 @@ PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneD
 
 float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
   constexpr float PROBE_HEIGHT = 10;  // metres above the user
-  const float top = MainCamera().Position().y + PROBE_HEIGHT;
+  const float probeY = MainCamera().Position().y + PROBE_HEIGHT;
   const float heightAboveFloor =
-      _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, top, position.z}) : 0;
-  if (heightAboveFloor != 0) return top - heightAboveFloor;
+      _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, probeY, position.z}) : 0;
+  if (heightAboveFloor != 0) return probeY - heightAboveFloor;
   return position.y - (IsEllipsoidal() ? _sceneManager->HeightAboveTrueGround(position)
                                        : _sceneManager->HeightAboveShownGround(position));
 }
@@ -24,11 +24,11 @@ float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
 // Returns the position if it is within reach, otherwise std::nullopt. But if the pointer itself is out of reach, for
 // example at the end of a long line, returns the position at MAX_DISTANCE in this direction.
 std::optional<Vector3> PlacementStrategy::LimitToReach(const Vector3& position) const {
-  const Vector3 camera = SkipY(MainCamera().Position()), offset = SkipY(position) - camera;
+  const Vector3 cameraPosition = SkipY(MainCamera().Position()), offset = SkipY(position) - cameraPosition;
   const float distance = glm::length(offset);
   if (distance <= MAX_DISTANCE) return position;
-  if (glm::distance(SkipY(_pointer->Position()), camera) <= MAX_DISTANCE) return {};
-  return camera + offset * (MAX_DISTANCE / distance);
+  if (glm::distance(SkipY(_pointer->Position()), cameraPosition) <= MAX_DISTANCE) return {};
+  return cameraPosition + offset * (MAX_DISTANCE / distance);
 }
 
 Vector3 PlacementStrategy::PositionAfterMove(const Vector3& target) const {
@@ -41,15 +41,15 @@ Vector3 PlacementStrategy::PositionAfterMove(const Vector3& target) const {
 
 bool PlacementStrategy::SetHorizontalPosition(const Vector3& position) {
   const auto target = _pointer ? LimitToReach(position) : std::nullopt;
-  if (target) Move(PositionAfterMove(*target));
+  if (target) MovePointer(PositionAfterMove(*target));
   return target.has_value();
 }
 
 bool PlacementStrategy::IncreaseElevation(float deltaY) {
   if (!_pointer || !IsEllipsoidal()) return false;
-  Move(_pointer->Position() + UP * deltaY);
+  MovePointer(_pointer->Position() + UP * deltaY);
   HasExplicitHeight = true;
-  UpdateIsOnGround();
+  UpdateIsPointerOnGround();
   return true;
 }
 
@@ -59,30 +59,31 @@ void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
                                            : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
   _pointer->Object().SetParent(&container);
   _pointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
-  Move(worldPosition);
-  UpdateIsOnGround();
+  MovePointer(worldPosition);
+  UpdateIsPointerOnGround();
 }
 
 void PlacementStrategy::SetHeightAboveGround(float metres) {
   if (!_pointer) return;
   const Vector3 position = _pointer->Position();
-  const bool isOnGround = Type == PlacementStrategyType::EllipsoidalFree && std::abs(metres) <= CONSTRAINT_HEIGHT;
-  const float ground =
-      isOnGround ? GetPointerHeight(position) : position.y - _sceneManager->HeightAboveTrueGround(position);
-  SetPointerPosition({position.x, ground + metres, position.z});
+  const bool isPointerOnGround =
+      Type == PlacementStrategyType::EllipsoidalFree && std::abs(metres) <= CONSTRAINT_HEIGHT;
+  const float groundHeight =
+      isPointerOnGround ? GetPointerHeight(position) : position.y - _sceneManager->HeightAboveTrueGround(position);
+  SetPointerPosition({position.x, groundHeight + metres, position.z});
 }
 
-void PlacementStrategy::UpdateIsOnGround() {
+void PlacementStrategy::UpdateIsPointerOnGround() {
   const Vector3 position = _pointer->Position();
   _isPointerOnGround = Type == PlacementStrategyType::EllipsoidalFree &&
                        std::abs(position.y - GetPointerHeight(position)) <= CONSTRAINT_HEIGHT;
 }
 
-void PlacementStrategy::Move(const Vector3& position) {
-  MetaInfo.SetMoved();
+void PlacementStrategy::MovePointer(const Vector3& position) {
+  MetaInfo.MarkAsMoved();
   _pointer->Object().SetPosition(position);
-  const float ground = IsEllipsoidal() ? GetPointerHeight(position) : position.y;
-  _pointer->SetProjectionOnSurface({position.x, ground, position.z});
+  const float groundHeight = IsEllipsoidal() ? GetPointerHeight(position) : position.y;
+  _pointer->SetProjectionOnSurface({position.x, groundHeight, position.z});
 }
 
 Vector3 PlacementStrategy::PositionToRecord() const {

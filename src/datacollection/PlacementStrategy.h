@@ -9,7 +9,7 @@
 namespace plom {
 
 enum class PlacementStrategyType {
-  LandscapePlane,   // in a horizontal plane; the stored height is 0, on the ground
+  LandscapePlane,   // keeps the pointer's y when it is moved; the stored height is 0, on the ground
   LandscapeDTM,     // on the ground
   EllipsoidalFree,  // at any height; the user can change it
   EllipsoidalPlane  // at any height; the user cannot change it
@@ -33,13 +33,16 @@ class PlacementStrategy {
   // moved.
   //
   // SetHorizontalPosition() ignores positions that are farther away than MAX_DISTANCE. But if the pointer itself is
-  // farther away, moves it to this distance. With the two Ellipsoidal types, the pointer keeps its height above the
-  // true ground. With EllipsoidalFree, a pointer on the ground stays on it, even on the floor of a trench.
+  // farther away, it moves to MAX_DISTANCE in this direction. Its height depends on the type:
+  // - LandscapeDTM: the pointer stays on the ground.
+  // - EllipsoidalPlane: the pointer keeps its height above the true ground.
+  // - EllipsoidalFree: like EllipsoidalPlane, but a pointer on the ground stays on the ground, even on the floor of a
+  //   trench.
   bool SetHorizontalPosition(const Vector3& position);
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  Vector3 PositionAfterMove(const Vector3& target) const;  // where SetHorizontalPosition() ends, without MAX_DISTANCE
+  Vector3 PositionAfterMove(const Vector3& target) const;  // like SetHorizontalPosition(), at any distance
   // The position from which the stored coordinates are computed. For the two Landscape types, y is 0.
   Vector3 PositionToRecord() const;
 
@@ -48,8 +51,8 @@ class PlacementStrategy {
 
  private:
   std::optional<Vector3> LimitToReach(const Vector3& position) const;
-  void Move(const Vector3& position);
-  void UpdateIsOnGround();
+  void MovePointer(const Vector3& position);
+  void UpdateIsPointerOnGround();
 
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes

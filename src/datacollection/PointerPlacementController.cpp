@@ -19,21 +19,21 @@ namespace plom {
 
 void PointerPlacementController::OnCreated() {
   TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnPressed);
-  auto& drag = *TouchArea->Get<TransformGesture>();
-  drag.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
-  drag.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
+  auto& dragGesture = *TouchArea->Get<TransformGesture>();
+  dragGesture.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
+  dragGesture.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
 }
 
 void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
-                                            PlacementControlType control, bool isExistingObject) {
+                                            PlacementControlType controlType, bool isExistingObject) {
   _pointer = std::move(pointer);
   _placementStrategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
   _controls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
                std::make_unique<CameraControl>(*_placementStrategy, _pointer),
                std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
-  _controlType = _defaultControlType = control;
+  _controlType = _defaultControlType = controlType;
   _isExistingObject = isExistingObject;
-  _userConfirmedAt = NEVER;
+  _sceneConfirmedAt = NEVER;
   SwitchPlacementType(PlacementType::None);
 }
 
@@ -42,7 +42,7 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 PointerPlacementController::PointerState PointerPlacementController::CurrentState() const {
   return {_placementStrategy->Type,
           SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
-          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _reliableAt};
+          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
 void PointerPlacementController::RestoreState(const PointerState& state) {
@@ -51,17 +51,17 @@ void PointerPlacementController::RestoreState(const PointerState& state) {
   _placementStrategy->SetPointerPosition(
       SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(state.Position));
   _placementStrategy->MetaInfo = state.MetaInfo;
-  _reliableAt = state.ReliableAt;
+  _positionReliableAt = state.PositionReliableAt;
 }
 
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition,
                                          const TemplateMetaInfoProvider& metaInfo) {
-  const bool isMeasured = !_isExistingObject && metaInfo.IsAtFix();
-  _isMoveToUserPending = !_isExistingObject && !isMeasured && !IsTrackingUsable();
+  const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
+  _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
   RestoreState(
       {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
   _startPosition = CurrentState().Position;
-  _reliableAt = isMeasured || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
+  _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
   _stateAfterLastMove = CurrentState();
 }
 
@@ -71,16 +71,16 @@ bool PointerPlacementController::IsAtStartPosition() const {
          glm::distance(SkipY(CurrentState().Position), SkipY(_startPosition)) < START_TOLERANCE;
 }
 
-void PointerPlacementController::EndMove() {
+void PointerPlacementController::CommitMove() {
   _userPositionAtLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _isMoveToUserPending = false;
-  _reliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
-                : IsSceneUncertain()                   ? NEVER
-                                                       : CurrentClock().MonotonicSeconds();
-  const PointerState state = CurrentState(), before = std::exchange(_stateAfterLastMove, state);
-  if (NearlyEqual(before.Position, state.Position)) return;
+  _positionReliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
+                        : IsSceneUncertain()                   ? NEVER
+                                                               : CurrentClock().MonotonicSeconds();
+  const PointerState state = CurrentState(), stateBefore = std::exchange(_stateAfterLastMove, state);
+  if (NearlyEqual(stateBefore.Position, state.Position)) return;
   TemplateEditingCommandEvent.Invoke(
-      {[this, state] { RestoreState(state); }, [this, before] { RestoreState(before); }});
+      {[this, state] { RestoreState(state); }, [this, stateBefore] { RestoreState(stateBefore); }});
 }
 
 void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix,
@@ -96,13 +96,13 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
     location = {location.Latitude, location.Longitude, CurrentPoint().GeoCoordinate.AltOrNull};
   }
   _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
-  EndMove();
+  CommitMove();
 }
 
 void PointerPlacementController::MoveHorizontally(const Vector3& worldPosition) {
   _placementStrategy->MetaInfo = {};
   _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(worldPosition));
-  EndMove();
+  CommitMove();
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
@@ -116,45 +116,45 @@ bool PointerPlacementController::IsStationary() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
 
-// True if the scene may be in the wrong place, and the user has not confirmed it since tracking was interrupted. The
-// scene's heading matters only if the position depends on what the user sees: after a drag, with the camera, or if the
-// user has selected an existing object. It never matters with AutoPlacementControl.
+// True if the scene may be in the wrong place, and the user has not confirmed the scene since tracking was interrupted.
+// An uncertain heading counts only if the user has placed the pointer by what the scene shows: with a drag, with the
+// camera, or by selecting an existing object. With AutoPlacementControl, it never counts.
 bool PointerPlacementController::IsSceneUncertain() const {
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (!accuracy || _userConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
-  const bool dependsOnHeading =
+  if (!accuracy || _sceneConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
+  const bool positionDependsOnHeading =
       _controlType != PlacementControlType::Auto && (_isExistingObject || !IsAtStartPosition());
   return accuracy->IsPositionUncertain() || accuracy->HasSceneDrifted() ||
-         (dependsOnHeading && accuracy->IsHeadingUncertain());
+         (positionDependsOnHeading && accuracy->IsHeadingUncertain());
 }
 
 // Returns the key of the question that the user must answer before the object is placed, or null. Also asks about a new
 // object at its start position: if tracking was interrupted, the user may have walked on since.
 const char* PointerPlacementController::ConfirmationQuestion() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
-  if (!IsStationary() || _reliableAt == NEVER) return "Placement/scene_in_doubt";
-  if (!IsAtStartPosition() || _reliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
+  if (!IsStationary() || _positionReliableAt == NEVER) return "Placement/scene_in_doubt";
+  if (!IsAtStartPosition() || _positionReliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
   if (_isExistingObject) return "Placement/scene_in_doubt";
   return LocateUser().Source == LocationSource::None ? "Placement/where_chosen" : nullptr;
 }
 
-void PointerPlacementController::TryPlace(const std::function<void()>& place) {
+void PointerPlacementController::TryPlace(const std::function<void()>& placeObject) {
   if (!IsStationary() || _isMoveToUserPending) {
     if (!CheckTracking()) return;
-    UpdatePointerNow();
+    MovePointerToTarget();
     if (_placementType == PlacementType::Movement && !Control().IsAtTarget())
       return NotifyUser(NotificationType::Warning, "Placement/aims_too_far");
   }
-  const auto markReliableAndPlace = [this, place] {
-    _reliableAt = ALWAYS;
-    place();
+  const auto markReliableAndPlace = [this, placeObject] {
+    _positionReliableAt = ALWAYS;
+    placeObject();
   };
-  const char* question = ConfirmationQuestion();
-  if (!question) return markReliableAndPlace();
+  const char* questionKey = ConfirmationQuestion();
+  if (!questionKey) return markReliableAndPlace();
   const double askedAt = CurrentClock().MonotonicSeconds();
-  Dialog->AskToConfirm(Localise(question), Localise("Placement/yes"), [this, markReliableAndPlace, askedAt] {
+  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, askedAt] {
     if (!CheckTrackingSince(askedAt)) return;
-    _userConfirmedAt = CurrentClock().MonotonicSeconds();
+    _sceneConfirmedAt = CurrentClock().MonotonicSeconds();
     markReliableAndPlace();
   });
 }
@@ -163,7 +163,7 @@ bool PointerPlacementController::IsFollowingUser() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
-// Each vertex of an existing line has its own height. So a height that the user has set applies to one vertex only.
+// Resets the height that the user has set in an existing line, because it applies to one vertex only.
 void PointerPlacementController::OnPointPlaced() {
   if (_isExistingObject) {
     _placementStrategy->HasExplicitHeight = false;
@@ -178,12 +178,12 @@ void PointerPlacementController::FollowUser() {
     UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
 }
 
-void PointerPlacementController::UpdatePointerNow() {
+void PointerPlacementController::MovePointerToTarget() {
   constexpr float STEP_SECONDS = 0.1f;
   constexpr int MAX_STEPS = 40;  // enough for any distance within reach
   if (!_pointer || !IsTrackingUsable()) return;
   if (_isMoveToUserPending) {
-    _placementStrategy->MetaInfo.SetMoved();
+    _placementStrategy->MetaInfo.MarkAsMoved();
     return StartAt(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(), _placementStrategy->MetaInfo);
   }
   for (int i = 0; i < MAX_STEPS && Control().Update(_placementType, STEP_SECONDS);) ++i;
@@ -191,28 +191,28 @@ void PointerPlacementController::UpdatePointerNow() {
 
 // ---- moving the pointer ----
 
-void PointerPlacementController::EndControl() {
+void PointerPlacementController::StopMovingPointer() {
   if (_placementType == PlacementType::None) return;
-  if (_controlType != PlacementControlType::Hand) EndMove();
+  if (_controlType != PlacementControlType::Hand) CommitMove();
   SwitchPlacementType(PlacementType::None);
 }
 
 void PointerPlacementController::UpdatePlacementControl(PlacementControlType type, PlacementType placementType) {
-  UpdatePointerNow();
-  EndControl();
+  MovePointerToTarget();
+  StopMovingPointer();
   _controlType = type;
   SwitchPlacementType(placementType);
 }
 
 void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   _placementType = type;
-  _pointer->SetOutlineEffect(type == PlacementType::Elevation);
-  if (type != PlacementType::None) Control().Begin();
+  _pointer->SetHandleHighlighted(type == PlacementType::Elevation);
+  if (type != PlacementType::None) Control().ResetTarget();
   if (IsFollowingUser()) ResetHeight();
   PlacementTypeChanged.Invoke(type);
 }
 
-// Ignores the height that the receiver or the handle has set, because it is not valid where the user is now. The
+// Discards the height that the receiver or the handle has set, because it is not valid where the user is now. The
 // pointer of a new object moves to the ground.
 void PointerPlacementController::ResetHeight() {
   _placementStrategy->HasExplicitHeight = false;
@@ -222,23 +222,23 @@ void PointerPlacementController::ResetHeight() {
 // A press on the pointer's handle switches between horizontal moves and changes of the height. The handle has no effect
 // while the pointer follows the user.
 void PointerPlacementController::OnPressed(const PointerEvent& touch) {
-  constexpr float FOCUS_DISTANCE = 100;  // metres
+  constexpr float MAX_TAP_DISTANCE = 100;  // metres
   RayHit hit;
   if (!_pointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser())
     return;
-  if (!_pointer->YAxis->IsActiveAndEnabled()) return;
-  if (!CastRay(*_pointer->YAxis, Camera::Main()->ScreenRay(touch.Position), FOCUS_DISTANCE, hit)) return;
+  if (!_pointer->HeightHandle->IsActiveAndEnabled()) return;
+  if (!CastRay(*_pointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE, hit)) return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }
 
 // True if the form covers the pointer. False if the pointer is off the screen, so that the user can drag it back. Also
 // false near the form's right edge, where most of the pointer is visible.
 bool PointerPlacementController::IsHiddenByForm() const {
-  constexpr float VISIBLE_EDGE = 5;  // millimetres
-  const Vector3 pixel = Camera::Main()->WorldToScreen(_pointer->Position());
-  const Vector2 position(pixel), edge(VISIBLE_EDGE * PixelsPerMillimetre(), 0);
-  return pixel.z > 0 && Rectangle{{}, ScreenSize()}.Contains(position) &&
-         Form->ScreenRectangle().Contains(position + edge);
+  constexpr float VISIBLE_EDGE_WIDTH = 5;  // millimetres
+  const Vector3 screenPoint = Camera::Main()->WorldToScreen(_pointer->Position());
+  const Vector2 pointerPixel(screenPoint), edgeOffset(VISIBLE_EDGE_WIDTH * PixelsPerMillimetre(), 0);
+  return screenPoint.z > 0 && Rectangle{{}, ScreenSize()}.Contains(pointerPixel) &&
+         FormRectangle->ScreenRectangle().Contains(pointerPixel + edgeOffset);
 }
 
 void PointerPlacementController::OnDragged() {
@@ -254,16 +254,16 @@ void PointerPlacementController::OnDragEnded() {
   if (!_pointer) return;
   Control().EndDrag();
   if (!std::exchange(_hasDragMovedPointer, false)) return;
-  CheckTracking() ? EndMove() : RestoreState(_stateAfterLastMove);
+  CheckTracking() ? CommitMove() : RestoreState(_stateAfterLastMove);
 }
 
 void PointerPlacementController::OnEveryFrame() {
   constexpr float MIN_WALK_DISTANCE = 1;  // metres; after a longer walk, the pointer may follow the user again
   if (!_pointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
-    if (_isMoveToUserPending) UpdatePointerNow();
-    const Vector3 path = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
-    if (!_isDragging && glm::length(SkipY(path)) > MIN_WALK_DISTANCE) FollowUser();
+    if (_isMoveToUserPending) MovePointerToTarget();
+    const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
+    if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) FollowUser();
     Control().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
   }
   if (!_isDragging) _pointer->LookAtCamera();
@@ -272,18 +272,18 @@ void PointerPlacementController::OnEveryFrame() {
 
 void PointerPlacementController::ShowDistance() const {
   const Camera& camera = *Camera::Main();
-  const Vector3 pixel = camera.WorldToScreen(_pointer->Position());
-  HorizontalDistance->Object().SetActive(pixel.z > 0 && _placementType != PlacementType::None);
-  const float metres = glm::distance(_pointer->Position(), camera.Object().Position());
-  HorizontalDistance->SetText(NumberText(std::nearbyint(metres * 100) / 100) + "m");
-  const Vector2 parentCorner = RectOf(*HorizontalDistance->Object().Parent()).ScreenRectangle().Minimum;
-  RectOf(HorizontalDistance->Object())
-      .SetAnchoredPosition((Vector2(pixel) - parentCorner) / CanvasOf(HorizontalDistance->Object())->ScaleFactor());
+  const Vector3 screenPoint = camera.WorldToScreen(_pointer->Position());
+  DistanceLabel->Object().SetActive(screenPoint.z > 0 && _placementType != PlacementType::None);
+  const float distance = glm::distance(_pointer->Position(), camera.Object().Position());
+  DistanceLabel->SetText(NumberText(std::nearbyint(distance * 100) / 100) + "m");
+  const Vector2 parentCorner = RectOf(*DistanceLabel->Object().Parent()).ScreenRectangle().Minimum;
+  RectOf(DistanceLabel->Object())
+      .SetAnchoredPosition((Vector2(screenPoint) - parentCorner) / CanvasOf(DistanceLabel->Object())->ScaleFactor());
 }
 
 void PointerPlacementController::Dispose() {
   if (!_pointer) return;
-  HorizontalDistance->Object().SetActive(false);
+  DistanceLabel->Object().SetActive(false);
   _pointer = nullptr;
 }
 

@@ -7,27 +7,27 @@ namespace {
 
 // Writes each value in a line of its own, so that people can read the file. Leaves out null values.
 void WriteIndented(std::string& text, const JsonNode& node, const std::string& indent) {
-  const std::string inner = indent + "  ";
-  const auto writeAll = [&](const char* brackets, const auto& entries, auto write) {
+  const std::string innerIndent = indent + "  ";
+  const auto writeEntries = [&](const char* brackets, const auto& entries, auto writeEntry) {
     bool isFirst = true;
     text += brackets[0];
     for (const auto& entry : entries) {
-      text += std::exchange(isFirst, false) ? "\n" + inner : ",\n" + inner;
-      write(entry);
+      text += std::exchange(isFirst, false) ? "\n" + innerIndent : ",\n" + innerIndent;
+      writeEntry(entry);
     }
     if (!isFirst) text += "\n" + indent;
     text += brackets[1];
   };
   if (const auto* members = std::get_if<JsonNode::Object>(&node.Value)) {
-    JsonNode::Object present;
-    std::ranges::copy_if(*members, std::back_inserter(present),
+    JsonNode::Object nonNullMembers;
+    std::ranges::copy_if(*members, std::back_inserter(nonNullMembers),
                          [](const auto& member) { return !member.second.IsNull(); });
-    writeAll("{}", present, [&](const auto& member) {
+    writeEntries("{}", nonNullMembers, [&](const auto& member) {
       text += ToJson(member.first) + ": ";
-      WriteIndented(text, member.second, inner);
+      WriteIndented(text, member.second, innerIndent);
     });
   } else if (const auto* elements = std::get_if<JsonNode::Array>(&node.Value)) {
-    writeAll("[]", *elements, [&](const JsonNode& element) { WriteIndented(text, element, inner); });
+    writeEntries("[]", *elements, [&](const JsonNode& element) { WriteIndented(text, element, innerIndent); });
   } else {
     text += ToJson(node);
   }
@@ -62,8 +62,8 @@ void RecentTemplatesStorage::Load() {
     _log->LogErrorFormat(
         "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
-    std::error_code ignored;  // a failure to rename; the broken content is already in the log
-    std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", ignored);
+    std::error_code renameError;  // ignored, because the invalid file is already logged
+    std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", renameError);
   } catch (...) {
     _log->LogException(std::current_exception());
   }

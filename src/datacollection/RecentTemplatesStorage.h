@@ -1,4 +1,5 @@
-// Stores the last ten templates that were used, separately for each company and team. The newest is first.
+// Stores up to ten templates that were used, separately for each company and team. The last one that was added is
+// first.
 #pragma once
 
 #include <filesystem>
@@ -17,8 +18,8 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
  public:
   static constexpr std::size_t TEMPLATES_PER_COMPANY = 10;
 
-  // A file with invalid content is renamed, and the storage starts empty. Throws std::runtime_error if the folder does
-  // not exist. Without a name, nothing is stored.
+  // Loads the file. If its content is invalid, renames the file and starts with an empty storage. Throws
+  // std::runtime_error if the folder does not exist. If the name is empty, nothing is stored.
   RecentTemplatesStorage(const std::filesystem::path& path, const std::string& storageName,
                          ExecutionContext& executionContext);
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Colour EDITED_LINE_COLOUR{0, 0.67f, 1, 1}, ACTIVE_VERTEX_COLOUR{1, 0.75f, 0.1f, 1};
 constexpr float LINE_WIDTH = 0.04f, MARKER_SIZE = 0.12f;  // metres
-constexpr Vector3 GHOST_OFFSET{0, 0.01f, 0};
+constexpr Vector3 PREVIEW_OFFSET{0, 0.01f, 0};
 constexpr const char* MARKER_LAYER = "LineMarkers";
 
 LineRenderer* AddLine(SceneObject& root, const char* name, Colour colour) {
@@ -55,46 +55,50 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
 int TemplateLineRenderer::InsertionIndex() const {
   const Vector3 pointerPosition = SkipY(Object().ToLocal(_pointer->Position()));
   const std::size_t pointCount = _points.size();
-  const auto distanceTo = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), pointerPosition); };
-  const auto addedLength = [&](std::size_t id) {
-    if (id == 0 || id == pointCount) return pointCount == 0 ? 0 : distanceTo(id == 0 ? 0 : pointCount - 1);
-    return distanceTo(id - 1) + distanceTo(id) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id]));
+  const auto distanceToPointer = [&](std::size_t index) {
+    return glm::distance(SkipY(_points[index]), pointerPosition);
   };
-  std::size_t bestId = pointCount;
-  const auto useIfShorter = [&](std::size_t id) {
-    if (addedLength(id) < addedLength(bestId)) bestId = id;
+  const auto addedLengthAt = [&](std::size_t index) {
+    if (index == 0 || index == pointCount)
+      return pointCount == 0 ? 0 : distanceToPointer(index == 0 ? 0 : pointCount - 1);
+    return distanceToPointer(index - 1) + distanceToPointer(index) -
+           glm::distance(SkipY(_points[index - 1]), SkipY(_points[index]));
   };
-  if (!_isExistingObject) useIfShorter(static_cast<std::size_t>(_activePointId + 1));
-  for (std::size_t id = 0; _isExistingObject && id < pointCount; ++id) useIfShorter(id);
-  return static_cast<int>(bestId);
+  std::size_t bestIndex = pointCount;
+  const auto useIndexIfShorter = [&](std::size_t index) {
+    if (addedLengthAt(index) < addedLengthAt(bestIndex)) bestIndex = index;
+  };
+  if (!_isExistingObject) useIndexIfShorter(static_cast<std::size_t>(_activePointId + 1));
+  for (std::size_t index = 0; _isExistingObject && index < pointCount; ++index) useIndexIfShorter(index);
+  return static_cast<int>(bestIndex);
 }
 
 // The points are relative to this object, which moves when the scene's position is corrected. So the drawn lines are
 // updated in each frame.
 void TemplateLineRenderer::OnEveryFrame() {
-  std::vector<Vector3> mainPoints, ghostPoints;
+  std::vector<Vector3> mainPoints, previewPoints;
   for (const Vector3& point : _points) mainPoints.push_back(Object().ToWorld(point));
   if (!mainPoints.empty() && _pointer) {
-    const auto next = static_cast<std::size_t>(InsertionIndex());
-    if (next > 0) ghostPoints.push_back(mainPoints[next - 1] + GHOST_OFFSET);
-    ghostPoints.push_back(_pointer->Position() + GHOST_OFFSET);
-    if (next < mainPoints.size()) ghostPoints.push_back(mainPoints[next] + GHOST_OFFSET);
+    const auto insertionIndex = static_cast<std::size_t>(InsertionIndex());
+    if (insertionIndex > 0) previewPoints.push_back(mainPoints[insertionIndex - 1] + PREVIEW_OFFSET);
+    previewPoints.push_back(_pointer->Position() + PREVIEW_OFFSET);
+    if (insertionIndex < mainPoints.size()) previewPoints.push_back(mainPoints[insertionIndex] + PREVIEW_OFFSET);
   }
   MainLine->Points = std::move(mainPoints);
-  GhostLine->Points = std::move(ghostPoints);
+  PreviewLine->Points = std::move(previewPoints);
 }
 
 void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
-  constexpr float MAX_DISTANCE = 1000;  // metres
+  constexpr float MAX_TAP_DISTANCE = 1000;  // metres
   RayHit hit;
-  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_DISTANCE, LayerMask(MARKER_LAYER), hit))
+  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(MARKER_LAYER), hit))
     PointSelectedEvent.Invoke(hit.Target->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {
   auto& renderer = root.Add<TemplateLineRenderer>();
   renderer.MainLine = AddLine(root, "Line", EDITED_LINE_COLOUR);
-  renderer.GhostLine = AddLine(root, "GhostLine", EDITED_LINE_COLOUR.WithAlpha(0.4f));
+  renderer.PreviewLine = AddLine(root, "GhostLine", EDITED_LINE_COLOUR.WithAlpha(0.4f));
   renderer.PointsContainer = SceneObject::Create("Points", &root);
 }
 

@@ -10,7 +10,7 @@ namespace plom {
 class TemplateLineRenderer : public Component {
  public:
   Event<int> PointSelectedEvent;  // index of the vertex that the user has pressed
-  Ref<LineRenderer> MainLine, GhostLine;
+  Ref<LineRenderer> MainLine, PreviewLine;
   Ref<SceneObject> PointsContainer;
 
   void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject);

@@ -26,17 +26,17 @@ PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
 
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
     : _arPlaneDetector(std::move(arPlaneDetector)),
-      _heightOnPole(options.HeightOnPole()),
+      _phoneHeightOnPole(options.HeightOnPole()),
       _antennaOffset(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
 
 float PoleHeightDetector::GetPoleHeight() const {
-  return (_heightOnPole ? *_heightOnPole : GetHeightInPoint(MainCamera().Position())) + _antennaOffset;
+  return (_phoneHeightOnPole ? *_phoneHeightOnPole : GetHeightInPoint(MainCamera().Position())) + _antennaOffset;
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
-  constexpr float MIN_HEIGHT = 1e-5f;
+  constexpr float MIN_DETECTED_HEIGHT = 1e-5f;
   const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
-  if (std::abs(height) > MIN_HEIGHT) return height;
+  if (std::abs(height) > MIN_DETECTED_HEIGHT) return height;
   NotifyUser(NotificationType::Warning, "Placement/no_ground");
   return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
 }

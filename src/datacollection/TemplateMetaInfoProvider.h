@@ -12,13 +12,13 @@ namespace plom {
 class TemplateMetaInfoProvider {
  public:
   TemplateMetaInfoProvider() = default;
-  // The location is the pointer's position. The fix is std::nullopt if no receiver has measured it.
+  // The location is the pointer's position. The fix is std::nullopt if no receiver has measured this position.
   TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix, double poleHeight);
 
   bool IsAtFix() const { return _metaInfo.GnssCoordinateOrNull && !_metaInfo.ManualCorrection; }
-  void SetMoved() { _metaInfo.ManualCorrection = true; }
-  // Returns the location that was given to the constructor. After SetMoved(), returns the coordinates of this position
-  // in the scene instead. If its y is 0, the altitude is 0, too.
+  void MarkAsMoved() { _metaInfo.ManualCorrection = true; }
+  // Returns the location that was given to the constructor. After MarkAsMoved(), returns the coordinates of this
+  // position in the scene instead. If its y is 0, the altitude is 0, too.
   PointDto ToPoint(const Vector3& position) const;
 
  private:
@@ -34,9 +34,9 @@ class PoleHeightDetector {
   float GetHeightInPoint(const Vector3& point) const;  // metres from the ground up to the point
 
  private:
-  const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
-  const std::optional<float> _heightOnPole;      // the phone's height above the ground, in metres
-  const float _antennaOffset;                    // metres from the phone up to the antenna
+  const Ref<IArPlaneDetector> _arPlaneDetector;   // null: the phone detects no planes
+  const std::optional<float> _phoneHeightOnPole;  // the phone's height above the ground, in metres
+  const float _antennaOffset;                     // metres from the phone up to the antenna
 };
 
 }  // namespace plom

@@ -13,10 +13,10 @@ namespace plom {
 namespace {
 
 constexpr Colour POINTER_COLOUR{0, 0.67f, 1, 1}, HANDLE_COLOUR{1, 0.75f, 0.1f, 1};
-constexpr float CHEVRON_SIZE = 0.05f, FIRST_CHEVRON = 0.11f;  // metres at a distance of 2 m
-constexpr int CHEVRONS = 5;
+constexpr float CHEVRON_SIZE = 0.05f, FIRST_CHEVRON_DISTANCE = 0.11f;  // metres, if the camera is 2 m away
+constexpr int CHEVRON_COUNT = 5;
 
-MaterialPtr PlainMaterial(Colour colour) {
+MaterialPtr CreateMaterial(Colour colour) {
   auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(colour);
   material->SetRenderQueue(QUEUE_TRANSPARENT + 50);  // in front of the marks on the ground
@@ -26,7 +26,7 @@ MaterialPtr PlainMaterial(Colour colour) {
 MeshRenderer& AddShape(SceneObject& parent, const char* name, MeshPtr mesh, Colour colour) {
   auto& renderer = SceneObject::Create(name, &parent)->Add<MeshRenderer>();
   renderer.SetSharedMesh(std::move(mesh));
-  renderer.SetSharedMaterial(PlainMaterial(colour));
+  renderer.SetSharedMaterial(CreateMaterial(colour));
   return renderer;
 }
 
@@ -45,11 +45,11 @@ MeshPtr ChevronMesh() {
 Ref<FadeEffect> AddArrow(SceneObject& elements, const char* name, float yaw) {
   const auto arrow = SceneObject::Create(name, &elements);
   arrow->SetLocalEuler({0, yaw, 0});
-  AddShape(*arrow, "Arrow", ChevronMesh(), POINTER_COLOUR).Object().SetLocalPosition({0, 0, FIRST_CHEVRON});
+  AddShape(*arrow, "Arrow", ChevronMesh(), POINTER_COLOUR).Object().SetLocalPosition({0, 0, FIRST_CHEVRON_DISTANCE});
   auto& effect = arrow->Add<FadeEffect>();
-  for (int i = 1; i <= CHEVRONS; ++i) {
+  for (int i = 1; i <= CHEVRON_COUNT; ++i) {
     auto& chevron = AddShape(*arrow, "Chevron", ChevronMesh(), POINTER_COLOUR);
-    chevron.Object().SetLocalPosition({0, 0, FIRST_CHEVRON + static_cast<float>(i) * CHEVRON_SIZE * 0.8f});
+    chevron.Object().SetLocalPosition({0, 0, FIRST_CHEVRON_DISTANCE + static_cast<float>(i) * CHEVRON_SIZE * 0.8f});
     effect.FadingImages.push_back(&chevron);
   }
   return &effect;
@@ -57,14 +57,14 @@ Ref<FadeEffect> AddArrow(SceneObject& elements, const char* name, float yaw) {
 
 }  // namespace
 
-void FadeEffect::SetAlpha(std::size_t image, float alpha) const {
-  Material& material = FadingImages[image]->OwnMaterial();
+void FadeEffect::SetAlpha(std::size_t imageIndex, float alpha) const {
+  Material& material = FadingImages[imageIndex]->OwnMaterial();
   material.SetMainColour(material.MainColour().WithAlpha(alpha));
 }
 
 void FadeEffect::Fading() {
   _fadingRoutine.Stop();
-  _fadingRoutine = StartRoutine(Run(this));
+  _fadingRoutine = StartRoutine(RunFading(this));
 }
 
 void FadeEffect::StopFading() {
@@ -72,16 +72,16 @@ void FadeEffect::StopFading() {
   for (std::size_t i = 0; i < FadingImages.size(); ++i) SetAlpha(i, 0);
 }
 
-Routine FadeEffect::Run(Ref<FadeEffect> effect) {
-  const std::size_t count = effect->FadingImages.size(), middle = std::max<std::size_t>(count / 2, 1);
+Routine FadeEffect::RunFading(Ref<FadeEffect> effect) {
+  const std::size_t imageCount = effect->FadingImages.size(), middleIndex = std::max<std::size_t>(imageCount / 2, 1);
   while (true) {
     for (const bool isFadingIn : {true, false})
-      for (std::size_t i = 0; i < count; ++i) {
-        const float distance = std::abs(static_cast<float>(i) - static_cast<float>(middle));
-        effect->SetAlpha(i, isFadingIn ? 1 - distance / static_cast<float>(middle) : 0);
+      for (std::size_t i = 0; i < imageCount; ++i) {
+        const float distanceFromMiddle = std::abs(static_cast<float>(i) - static_cast<float>(middleIndex));
+        effect->SetAlpha(i, isFadingIn ? 1 - distanceFromMiddle / static_cast<float>(middleIndex) : 0);
         co_yield Seconds{1 - effect->FadingSpeed};
       }
-    if (count == 0) co_return;
+    if (imageCount == 0) co_return;
   }
 }
 
@@ -93,10 +93,10 @@ void TemplatePointer::SetProjectionOnSurface(const Vector3& position) {
   const bool isVisible = std::abs(height) >= PROJECTION_VISIBILITY_THRESHOLD;
   for (SceneObject* part : {&*Projection, &*ProjectionLine, &ElevationText->Object()}) part->SetActive(isVisible);
   if (!isVisible) return;
-  const Vector3 middle = (position + Position()) / 2.0f;
-  ProjectionLine->SetPosition(middle);
+  const Vector3 lineCentre = (position + Position()) / 2.0f;
+  ProjectionLine->SetPosition(lineCentre);
   ProjectionLine->SetLocalScale({ProjectionLine->LocalScale().x, std::abs(height), ProjectionLine->LocalScale().z});
-  ElevationText->Object().SetPosition(middle + RIGHT * ELEVATION_TEXT_OFFSET);
+  ElevationText->Object().SetPosition(lineCentre + RIGHT * ELEVATION_TEXT_OFFSET);
   ElevationText->SetText(NumberText(std::nearbyint(height * 100) / 100) + "m");
 }
 
@@ -107,15 +107,15 @@ void TemplatePointer::ShowFadeEffect(FadeDirection direction) {
   if (direction != FadeDirection::None) Arrows.at(static_cast<std::size_t>(direction) - 1)->Fading();
 }
 
-void TemplatePointer::SetOutlineEffect(bool isEnabled) {
-  YAxisRenderer->OwnMaterial().SetMainColour(isEnabled ? WHITE : HANDLE_COLOUR);
+void TemplatePointer::SetHandleHighlighted(bool isHighlighted) {
+  HeightHandleRenderer->OwnMaterial().SetMainColour(isHighlighted ? WHITE : HANDLE_COLOUR);
 }
 
 void TemplatePointer::LookAtCamera() {
-  constexpr float MIN_DISTANCE = 0.3f;  // metres
+  constexpr float MIN_CAMERA_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
   const Vector3 direction = SkipY(Position() - camera.Position());
-  if (glm::length(direction) > MIN_DISTANCE)
+  if (glm::length(direction) > MIN_CAMERA_DISTANCE)
     Object().SetRotation(LookRotation(direction));
   else
     Object().SetEuler({0, camera.Heading(), 0});
@@ -136,29 +136,29 @@ void BuildTemplatePointer(SceneObject& root) {
   auto& stem = AddShape(handle.Object(), "Stem", CylinderMesh(), HANDLE_COLOUR);
   stem.Object().SetLocalPosition(UP * -1.2f);
   stem.Object().SetLocalScale({0.12f, 2, 0.12f});
-  auto& area = handle.Object().Add<SphereCollider>();
-  area.Radius = 1;  // larger than the handle, so that it is easy to tap
-  pointer.YAxis = &area;
-  pointer.YAxisRenderer = &handle;
+  auto& touchCollider = handle.Object().Add<SphereCollider>();
+  touchCollider.Radius = 1;  // larger than the handle, so that it is easy to tap
+  pointer.HeightHandle = &touchCollider;
+  pointer.HeightHandleRenderer = &handle;
 
-  auto& mark = AddShape(root, "Projection", CylinderMesh(), POINTER_COLOUR.WithAlpha(0.5f));
-  mark.Object().SetLocalScale({0.16f, 0.004f, 0.16f});
-  pointer.Projection = &mark.Object();
-  auto& line = AddShape(root, "ProjectionLine", CylinderMesh(), POINTER_COLOUR);
-  line.Object().SetLocalScale({0.008f, 1, 0.008f});
-  pointer.ProjectionLine = &line.Object();
-  auto& text = SceneObject::Create("Elevation", &root)->Add<TextRenderer>();
-  text.SetFormat({.Size = 0.08f, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false});
-  pointer.ElevationText = &text;
+  auto& groundMark = AddShape(root, "Projection", CylinderMesh(), POINTER_COLOUR.WithAlpha(0.5f));
+  groundMark.Object().SetLocalScale({0.16f, 0.004f, 0.16f});
+  pointer.Projection = &groundMark.Object();
+  auto& heightLine = AddShape(root, "ProjectionLine", CylinderMesh(), POINTER_COLOUR);
+  heightLine.Object().SetLocalScale({0.008f, 1, 0.008f});
+  pointer.ProjectionLine = &heightLine.Object();
+  auto& heightText = SceneObject::Create("Elevation", &root)->Add<TextRenderer>();
+  heightText.SetFormat({.Size = 0.08f, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false});
+  pointer.ElevationText = &heightText;
 }
 
-void BuildArrowPointer(SceneObject& root) {
-  constexpr float TILT = -50;  // degrees; without it, only the edge would be visible
+void BuildArrowToObject(SceneObject& root) {
+  constexpr float CHEVRON_TILT = -50;  // degrees; a horizontal chevron would be visible only from its edge
   for (int i = 0; i < 3; ++i) {
     SceneObject& chevron = AddShape(root, "Chevron", ChevronMesh(), POINTER_COLOUR).Object();
     chevron.SetLocalPosition({0, 0, static_cast<float>(i) * CHEVRON_SIZE / 3});
     chevron.SetLocalScale(Vector3(0.4f));
-    chevron.SetLocalEuler({TILT, 0, 0});
+    chevron.SetLocalEuler({CHEVRON_TILT, 0, 0});
   }
 }
 

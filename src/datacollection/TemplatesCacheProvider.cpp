@@ -15,11 +15,11 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
 // Copies the values of the last object, so that the next one starts with them even after a reload. Ignores attributes
 // that no longer exist.
 void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
-                    PlacemarkCreationTemplateViewModel& reloaded) {
-  reloaded.HasValuesOfLastObject = true;
-  for (auto& [key, value] : reloaded.Template->DynamicProperties)
+                    PlacemarkCreationTemplateViewModel& reloadedTemplate) {
+  reloadedTemplate.HasValuesOfLastObject = true;
+  for (auto& [key, value] : reloadedTemplate.Template->DynamicProperties)
     if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
-  for (KeyValue& description : reloaded.Template->DescriptionData) {
+  for (KeyValue& description : reloadedTemplate.Template->DescriptionData) {
     const auto lastValue = std::ranges::find(lastTemplate.Template->DescriptionData, description.Key, &KeyValue::Key);
     if (lastValue != lastTemplate.Template->DescriptionData.end()) description.Value = lastValue->Value;
   }
@@ -30,7 +30,7 @@ void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
 struct TemplatesCacheProvider::Cache {
   const LogPtr Log = LogManager::GetLogger<TemplatesCacheProvider>();
   const DataCollectionApiClient Client{AppSettings::Instance().BackendServerUrl, SessionProperties()};
-  std::map<std::string, Templates> Loaded;
+  std::map<std::string, Templates> LoadedTemplates;
   std::set<std::string> LoadingKeys;
 
   // Marks a key as being loaded. Also removes the mark if the routine is stopped.
@@ -54,15 +54,15 @@ bool TemplatesCacheProvider::IsTemplatesLoaded(const CompanyViewModel& company) 
   return IsTemplatesLoaded(company.Slug, company.TeamSlug);
 }
 bool TemplatesCacheProvider::IsTemplatesLoaded(const std::string& companySlug, const std::string& teamSlug) const {
-  return _cache->Loaded.contains(CreateCacheKey(companySlug, teamSlug));
+  return _cache->LoadedTemplates.contains(CreateCacheKey(companySlug, teamSlug));
 }
 
 bool TemplatesCacheProvider::IsCompanyHasTemplates(const CompanyViewModel& company) const {
   return IsCompanyHasTemplates(company.Slug, company.TeamSlug);
 }
 bool TemplatesCacheProvider::IsCompanyHasTemplates(const std::string& companySlug, const std::string& teamSlug) const {
-  const auto found = _cache->Loaded.find(CreateCacheKey(companySlug, teamSlug));
-  if (found != _cache->Loaded.end()) return !found->second.empty();
+  const auto found = _cache->LoadedTemplates.find(CreateCacheKey(companySlug, teamSlug));
+  if (found != _cache->LoadedTemplates.end()) return !found->second.empty();
   _cache->Log->LogErrorFormat("Cache for company {0} and team {1} isn`t loaded", companySlug, teamSlug);
   return false;
 }
@@ -91,18 +91,19 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
   }
   const std::string key = CreateCacheKey(companySlug, teamSlug);
   while (cache->LoadingKeys.contains(key)) co_yield NextFrame{};
-  if (isReload || !cache->Loaded.contains(key)) {
+  if (isReload || !cache->LoadedTemplates.contains(key)) {
     const Cache::LoadingMark loadingMark(cache, key);
-    const auto loading = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
-    co_yield loading.Run();
-    Templates loaded = loading.Result();
-    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // useless without a record
-    for (const TemplatePtr& oldTemplate : cache->Loaded[key])
-      for (const TemplatePtr& entry : loaded)
+    const auto loadingTask = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
+    co_yield loadingTask.Run();
+    Templates loadedTemplates = loadingTask.Result();
+    std::erase_if(loadedTemplates,
+                  [](const TemplatePtr& entry) { return !entry->Template; });  // useless without a record
+    for (const TemplatePtr& oldTemplate : cache->LoadedTemplates[key])
+      for (const TemplatePtr& entry : loadedTemplates)
         if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
-    cache->Loaded[key] = std::move(loaded);
+    cache->LoadedTemplates[key] = std::move(loadedTemplates);
   }
-  const Templates templates = cache->Loaded[key];
+  const Templates templates = cache->LoadedTemplates[key];
   co_yield templates;
 }
 

@@ -12,7 +12,7 @@ namespace plom {
 namespace {
 
 constexpr float ROW_HEIGHT = 56, SLIDING_SECONDS = 0.3f;
-constexpr float CLOSED_HEIGHT = 0.55f;  // ratio to the screen
+constexpr float CLOSED_HEIGHT_RATIO = 0.55f;  // of the screen's height
 
 Button& AddListRow(SceneObject& content, const std::string& name) {
   auto& background = AddImage(content, name, SHEET_COLOUR);
@@ -23,8 +23,8 @@ Button& AddListRow(SceneObject& content, const std::string& name) {
   return background.Object().Add<Button>();
 }
 
-Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
-  auto& heading = AddText(content, "Heading", Localise(term), FormatOf(TextRole::Note));
+Ref<SceneObject> AddHeading(SceneObject& content, const char* textKey) {
+  auto& heading = AddText(content, "Heading", Localise(textKey), FormatOf(TextRole::Note));
   return &heading.Object();
 }
 
@@ -41,14 +41,14 @@ void TemplatesSelectionHeader::OnCreated() {
 
 void TemplatesSelectionHeader::SetState(State state) {
   _previousState = std::exchange(_state, state);
-  const bool isSearching = state == State::SearchField, isFolder = state == State::FolderHeader;
+  const bool isSearching = state == State::SearchField, isFolderOpen = state == State::FolderHeader;
   SearchInput->Object().SetActive(isSearching);
   HideSearchButton->Object().SetActive(isSearching);
   SearchButton->Object().SetActive(!isSearching);
   CloseButton->Object().SetActive(_isSwiped && !isSearching);
   Title->Object().SetActive(!isSearching);
-  BackButton->Object().SetActive(isFolder);
-  Title->SetText(isFolder ? _folderName : Localise("DataCollection/title"));
+  BackButton->Object().SetActive(isFolderOpen);
+  Title->SetText(isFolderOpen ? _folderName : Localise("DataCollection/title"));
 }
 
 void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName) {
@@ -120,55 +120,57 @@ void TemplatesSelectionController::Disable() {
 void TemplatesSelectionController::Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                                               const CompanyPtr& company,
                                               const IPersistentStorage<TemplatePtr>& recentTemplatesStorage) {
-  std::vector<TemplatePtr> recent;
-  if (!recentTemplatesStorage.IsStorageNullOrEmpty()) recent = recentTemplatesStorage.GetDataFromStorage();
+  std::vector<TemplatePtr> recentTemplates;
+  if (!recentTemplatesStorage.IsStorageNullOrEmpty()) recentTemplates = recentTemplatesStorage.GetDataFromStorage();
   Loader->StartLoading();
-  RunCoroutine(AsTask(Load(this, templatesCacheProvider.GetTemplatesForCompany(*company), std::move(recent))), *this);
+  RunCoroutine(AsTask(Load(this, templatesCacheProvider.GetTemplatesForCompany(*company), std::move(recentTemplates))),
+               *this);
 }
 
-Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> screen,
-                                           RoutineOf<TemplatesCacheProvider::Templates> loading,
-                                           std::vector<TemplatePtr> recent) {
-  const auto task = AsTask(std::move(loading));
+Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> selection,
+                                           RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
+                                           std::vector<TemplatePtr> recentTemplates) {
+  const auto task = AsTask(std::move(templatesRoutine));
   co_yield task.Run();
-  screen->Loader->StopLoading();
-  screen->ShowTemplates(task.Result(), std::move(recent));
+  selection->Loader->StopLoading();
+  selection->ShowTemplates(task.Result(), std::move(recentTemplates));
 }
 
 void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::Templates& templates,
-                                                 std::vector<TemplatePtr> recent) {
+                                                 std::vector<TemplatePtr> recentTemplates) {
   if (templates.empty())
     LogManager::GetLogger<TemplatesSelectionController>()->LogError(
         "[TemplatesSelectionController]: Templates list null or empty");
-  std::erase_if(recent, [&](const TemplatePtr& entry) {
+  std::erase_if(recentTemplates, [&](const TemplatePtr& entry) {
     return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
            templates.end();
   });
-  for (TemplatePtr& entry : recent)
-    if (const auto current = std::ranges::find_if(
+  for (TemplatePtr& entry : recentTemplates)
+    if (const auto currentTemplate = std::ranges::find_if(
             templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *entry); });
-        current != templates.end())
-      entry = *current;
-  if (!recent.empty()) {
-    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& entry : recent) _templateSearch.Recent.push_back(AddTemplate(entry, true).Row);
-    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
+        currentTemplate != templates.end())
+      entry = *currentTemplate;
+  if (!recentTemplates.empty()) {
+    _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/recent"));
+    for (const TemplatePtr& entry : recentTemplates)
+      _templateSearch.RecentRows.push_back(AddTemplate(entry, true).RowObject);
+    _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/all"));
   }
-  std::set<Guid> sources;
+  std::set<Guid> dataSourceIds;
   for (const TemplatePtr& entry : templates) {
-    if (!sources.insert(entry->DataSourceId).second) continue;
+    if (!dataSourceIds.insert(entry->DataSourceId).second) continue;
     auto& folder = AddListRow(*Content, entry->DataSourceSlug);
-    auto& name = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
-    RectOf(name.Object()).Stretch(SCREEN_SPACING, 0, TOUCH_SIZE, 0);
+    auto& nameText = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
+    RectOf(nameText.Object()).Stretch(SCREEN_SPACING, 0, TOUCH_SIZE, 0);
     auto& icon = AddIcon(folder.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
     RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
     folder.Clicked.AddListener(this, [this, entry] {
       Header->ChangeToFolderView(entry->DataSourceSlug);
       _templateSearch.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
     });
-    _templateSearch.Folders.push_back(&folder.Object());
+    _templateSearch.FolderRows.push_back(&folder.Object());
   }
-  for (const TemplatePtr& entry : templates) _templateSearch.Templates.push_back(AddTemplate(entry, false));
+  for (const TemplatePtr& entry : templates) _templateSearch.TemplateRows.push_back(AddTemplate(entry, false));
   _templateSearch.SearchByAllTemplates();
 }
 
@@ -191,29 +193,29 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   return {&row.Object(), &header.Location->Object(), entry->FeatureLayerName, entry->DataSourceId};
 }
 
-// ---- building ----
+// ---- creating the screen ----
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   SceneObject& sheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
   sheet.Add<SheetWidthLimiter>();
   auto& selection = sheet.Add<TemplatesSelectionController>();
 
-  SceneObject& bar = AddRectangle(sheet, "Header");
-  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  auto& header = bar.Add<TemplatesSelectionHeader>();
-  auto& row = bar.Add<ListLayout>();
-  row.IsVertical = false;
-  row.Inside.Left = SCREEN_SPACING;
+  SceneObject& headerBar = AddRectangle(sheet, "Header");
+  RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  auto& header = headerBar.Add<TemplatesSelectionHeader>();
+  auto& barLayout = headerBar.Add<ListLayout>();
+  barLayout.IsVertical = false;
+  barLayout.Inside.Left = SCREEN_SPACING;
   const auto fillWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
-  header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Background::Sheet);
-  header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
-  header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
+  header.BackButton = &AddIconButton(headerBar, "Back", ICON_BACK, Background::Sheet);
+  header.Title = &AddText(headerBar, "Title", "", FormatOf(TextRole::Title));
+  header.SearchInput = &AddInputField(headerBar, "SearchInput", Localise("DataCollection/search"));
   fillWidth(header.Title->Object());
   fillWidth(header.SearchInput->Object());
-  header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Background::Sheet);
-  header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Background::Sheet);
-  selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Background::Sheet);
-  header.CloseButton = &AddIconButton(bar, "Close", ICON_CLOSE, Background::Sheet);
+  header.HideSearchButton = &AddIconButton(headerBar, "HideSearch", ICON_CLOSE, Background::Sheet);
+  header.SearchButton = &AddIconButton(headerBar, "Search", ICON_SEARCH, Background::Sheet);
+  selection.SwipeButton = &AddIconButton(headerBar, "Swipe", ICON_UP, Background::Sheet);
+  header.CloseButton = &AddIconButton(headerBar, "Close", ICON_CLOSE, Background::Sheet);
   selection.Header = &header;
   selection.Content = &AddScrollingList(sheet, "List");
   selection.Content->Get<ListLayout>()->Spacing = 0;
@@ -224,22 +226,22 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
       .Name = "Loading", .Loop = true, .Placements = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
   selection.Loader = &loader;
 
-  auto& swipe = sheet.Add<SwipeUpScreen>();
-  const Ref<RectTransform> rect = &RectOf(sheet);
-  swipe.SwipeableScreen = rect;
-  const auto slide = [&](const char* name, float from, float to) {
-    const auto move = [rect](float top) { rect->SetAnchors({0, 0}, {1, top}); };
-    return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+  auto& swipeScreen = sheet.Add<SwipeUpScreen>();
+  const Ref<RectTransform> sheetRectangle = &RectOf(sheet);
+  swipeScreen.SwipeableScreen = sheetRectangle;
+  const auto createSlideClip = [&](const char* name, float from, float to) {
+    const auto setSheetTop = [sheetRectangle](float top) { sheetRectangle->SetAnchors({0, 0}, {1, top}); };
+    return AnimationClip{.Name = name, .Tracks = {{setSheetTop, {{0, from}, {SLIDING_SECONDS, to}}}}};
   };
-  AnimationScenario portrait({{SwipeDirection::Up, slide("TemplatesUp", CLOSED_HEIGHT, 1)},
-                              {SwipeDirection::Down, slide("TemplatesDown", 1, CLOSED_HEIGHT)}},
-                             "Template_Portrait");
-  portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, CLOSED_HEIGHT}};
-  AnimationScenario landscape({}, "Template_Landscape");
-  landscape.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
-  swipe.Scenarios = {std::move(portrait), std::move(landscape)};
-  selection.SwipeScreenComponent = &swipe;
-  selection.SwipeButton->Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
+  AnimationScenario portraitScenario({{SwipeDirection::Up, createSlideClip("TemplatesUp", CLOSED_HEIGHT_RATIO, 1)},
+                                      {SwipeDirection::Down, createSlideClip("TemplatesDown", 1, CLOSED_HEIGHT_RATIO)}},
+                                     "Template_Portrait");
+  portraitScenario.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, CLOSED_HEIGHT_RATIO}};
+  AnimationScenario landscapeScenario({}, "Template_Landscape");
+  landscapeScenario.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
+  swipeScreen.Scenarios = {std::move(portraitScenario), std::move(landscapeScenario)};
+  selection.SwipeScreenComponent = &swipeScreen;
+  selection.SwipeButton->Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
   return selection;
 }
 

@@ -19,11 +19,11 @@ class TemplatesSelectionHeader : public Component {
   Event<> CloseFolderRequested;
   Ref<TextGraphic> Title;  // of the screen, or of the open folder
   Ref<Button> BackButton, SearchButton, HideSearchButton;
-  Ref<Button> CloseButton;  // closes the whole screen, if the list covers the other close button
+  Ref<Button> CloseButton;  // closes the screen; replaces the screen's own button while the list is fully open
   Ref<InputField> SearchInput;
 
   void ChangeToFolderView(const std::string& folderName);
-  void LeaveFolder();  // if the search is open, it stays open
+  void LeaveFolder();  // an open search field stays open
   void ShowSearchInputfield();
   void HideSearchInputfield();  // if the field has a text, only deletes the text
   void BackButtonClicked();
@@ -55,9 +55,10 @@ class TemplatesSelectionController : public Component {
   void OnCreated() override;
 
  private:
-  static Routine Load(Ref<TemplatesSelectionController> screen, RoutineOf<TemplatesCacheProvider::Templates> loading,
-                      std::vector<TemplatePtr> recent);
-  void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recent);
+  static Routine Load(Ref<TemplatesSelectionController> selection,
+                      RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
+                      std::vector<TemplatePtr> recentTemplates);
+  void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recentTemplates);
   TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
   void ArrangeForOrientation();
 

@@ -9,7 +9,8 @@ void PositionUndoRedoManager::RememberCommand(UndoRedoCommand command) {
   StateChanged.Invoke();
 }
 
-void PositionUndoRedoManager::Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action) {
+void PositionUndoRedoManager::RunLastCommand(Commands& from, Commands& to,
+                                             std::function<void()> UndoRedoCommand::*action) {
   if (from.empty()) return;
   to.push_back(std::move(from.back()));
   from.pop_back();

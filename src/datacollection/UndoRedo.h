@@ -22,13 +22,13 @@ class PositionUndoRedoManager {
   bool CanUndo() const { return !_undo.empty(); }
   bool CanRedo() const { return !_redo.empty(); }
   void RememberCommand(UndoRedoCommand command);  // stores the last five for undo, and deletes those for redo
-  void Undo() { Step(_undo, _redo, &UndoRedoCommand::UnExecute); }
-  void Redo() { Step(_redo, _undo, &UndoRedoCommand::Execute); }
+  void Undo() { RunLastCommand(_undo, _redo, &UndoRedoCommand::UnExecute); }
+  void Redo() { RunLastCommand(_redo, _undo, &UndoRedoCommand::Execute); }
   void Clear();
 
  private:
   using Commands = std::deque<UndoRedoCommand>;
-  void Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
+  void RunLastCommand(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
   Commands _undo, _redo;  // the next command to undo or redo is at the end
 };
 

@@ -32,12 +32,13 @@ TEST(FieldTypeTest, ConvertsAndChecksNumbers) {
                {"double", "1.234,567.8", "1.234,567.8", false, false},
                {"single", "1e39", "1e39", false, false},
                {"string", "a, b", "a, b", true, true}};
-  for (const auto& [type, entered, stored, isValid, isBetween] : cases) {
+  for (const auto& [type, enteredText, storedText, isValid, isWithinRange] : cases) {
     const auto fieldType = FieldTypeComparer::GetFieldValueType(type);
-    const std::string value = FieldTypeComparer::ToStoredFormat(entered, fieldType);
-    EXPECT_EQ(value, stored);
-    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << entered;
-    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << entered;
+    const std::string value = FieldTypeComparer::ToStoredFormat(enteredText, fieldType);
+    EXPECT_EQ(value, storedText);
+    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << enteredText;
+    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isWithinRange)
+        << type << " " << enteredText;
   }
 }
 
@@ -76,7 +77,8 @@ class FormTest : public PlomTest {
     Form->AboveKeyboardField = &sheet.Add<AboveKeyboardField>();
   }
 
-  void Add(const char* key, const char* type, std::optional<std::string> value, AttributeInfoViewModel info = {}) {
+  void AddAttribute(const char* key, const char* type, std::optional<std::string> value,
+                    AttributeInfoViewModel info = {}) {
     info.FieldType = type;
     info.IsDisplayable = true;
     Infos.emplace_back(key, info);
@@ -87,7 +89,7 @@ class FormTest : public PlomTest {
   InputField& Input(const char* key) const {
     return *Form->FieldsContainer->FindChild(key)->GetInChildren<InputField>();
   }
-  std::string Changes() const {
+  std::string FormatChanges() const {
     std::vector<std::string> changes;
     for (const AttributeFieldDto& attribute : ChangedAttributes(InitialAttributes, Form->GetAttributes()))
       changes.push_back(attribute.Name + "=" + attribute.DescriptionValue + "/" +
@@ -102,59 +104,59 @@ class FormTest : public PlomTest {
 };
 
 TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
-  const AttributeInfoViewModel coded{.Type = AttributeType::CodedValue,
-                                     .DefaultValueKey = "1",
-                                     .Values = {{"1", "Steel"}, {"2", "PVC"}},
-                                     .IsNullable = true};
-  Add("empty", "string", "", {.DefaultValueKey = "default", .IsNullable = true});
-  Add("none", "string", std::nullopt, {.IsNullable = true});
-  Add("date", "datetime", "last spring", {.IsNullable = true});
-  Add("code", "string", "7", coded);
-  Add("material", "string", "1", coded);
-  Add("number", "double", "1.5", {.IsNullable = true});
-  Add("secret", "guid", std::nullopt);
+  const AttributeInfoViewModel codedInfo{.Type = AttributeType::CodedValue,
+                                         .DefaultValueKey = "1",
+                                         .Values = {{"1", "Steel"}, {"2", "PVC"}},
+                                         .IsNullable = true};
+  AddAttribute("empty", "string", "", {.DefaultValueKey = "default", .IsNullable = true});
+  AddAttribute("none", "string", std::nullopt, {.IsNullable = true});
+  AddAttribute("date", "datetime", "last spring", {.IsNullable = true});
+  AddAttribute("code", "string", "7", codedInfo);
+  AddAttribute("material", "string", "1", codedInfo);
+  AddAttribute("number", "double", "1.5", {.IsNullable = true});
+  AddAttribute("secret", "guid", std::nullopt);
   Form->ShowTemplateDataFields(Record, Infos, true);
   InitialAttributes = Form->GetAttributes();
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
-  std::vector<bool> validations;
-  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { validations.push_back(isValid); });
+  std::vector<bool> validationResults;
+  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { validationResults.push_back(isValid); });
   OpenButton("material").Click();
   Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
   Input("number").Focus();
   Input("number").SetText("2,5");
   Input("number").Unfocus();
-  EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
+  EXPECT_EQ(FormatChanges(), "The material=PVC/2 The number=2.5/2.5");
   OpenButton("date").Click();
   Form->DatePicker->Cancel();
-  EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
+  EXPECT_EQ(FormatChanges(), "The material=PVC/2 The number=2.5/2.5");
   OpenButton("date").Click();
   Form->DatePicker->DatePicked.Invoke(std::chrono::year(2021) / 3 / 5);
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
-  EXPECT_EQ(validations, std::vector<bool>(4, true));
+  EXPECT_EQ(validationResults, std::vector<bool>(4, true));
 }
 
 TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
-  Add("serial", "string", "");
-  Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
+  AddAttribute("serial", "string", "");
+  AddAttribute("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidField(), "The serial");
+  EXPECT_EQ(Form->FirstInvalidCaption(), "The serial");
   EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
   Input("serial").SetText("A1");
   Input("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidField(), "The size");
+  EXPECT_EQ(Form->FirstInvalidCaption(), "The size");
   Input("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidField(), "");
+  EXPECT_EQ(Form->FirstInvalidCaption(), "");
 }
 
 // A recorded value may be invalid, or empty although it is required now. It is accepted until the user changes it.
 TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
-  Add("serial", "string", "");
-  Add("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
+  AddAttribute("serial", "string", "");
+  AddAttribute("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, true);
   EXPECT_TRUE(Form->IsValidateFieldsContent());
   Input("size").SetText("11");
@@ -163,7 +165,7 @@ TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
   EXPECT_TRUE(Form->IsValidateFieldsContent());
 }
 
-TEST_F(FormTest, KeepsLongValueListOnRotatedScreen) {
+TEST_F(FormTest, FitsLongValueListToRotatedScreen) {
   Owner->Object().Add<DisplayOrientation>();
   JsonMap<std::string> years;
   for (int year = 2000; year < 2020; ++year) years.emplace_back(std::to_string(year), std::to_string(year));
@@ -171,20 +173,21 @@ TEST_F(FormTest, KeepsLongValueListOnRotatedScreen) {
   for (const auto orientation : {ScreenOrientation::Portrait, ScreenOrientation::LandscapeLeft}) {
     Phone.Screen->Turn(orientation);
     Rig.Wait(0.4);
-    const Rectangle list = RectOf(Form->DropDownWindow->List->Object()).ScreenRectangle();
-    EXPECT_GT(list.Minimum.y, 0);
-    EXPECT_LT(list.Maximum.y, ScreenSize().y);
-    const SceneObject& chosen = *Form->DropDownWindow->List->Content->Object().FindChild("2003");
-    EXPECT_NEAR(chosen.Get<RectTransform>()->ScreenRectangle().Maximum.y, list.Maximum.y, 1);
+    const Rectangle listRectangle = RectOf(Form->DropDownWindow->List->Object()).ScreenRectangle();
+    EXPECT_GT(listRectangle.Minimum.y, 0);
+    EXPECT_LT(listRectangle.Maximum.y, ScreenSize().y);
+    const SceneObject& chosenRow = *Form->DropDownWindow->List->Content->Object().FindChild("2003");
+    EXPECT_NEAR(chosenRow.Get<RectTransform>()->ScreenRectangle().Maximum.y, listRectangle.Maximum.y, 1);
   }
 }
 
 TEST_F(FormTest, EnlargesFieldForLongValue) {
   RectOf(*Form->FieldsContainer).SetSizeDelta({300, 600});
   Form->FieldsContainer->Add<ListLayout>();
-  std::string words;
-  for (int i = 0; i < 20; ++i) words += "ductile iron ";
-  Add("material", "string", "1", {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", words}}});
+  std::string longValue;
+  for (int i = 0; i < 20; ++i) longValue += "ductile iron ";
+  AddAttribute("material", "string", "1",
+               {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", longValue}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
   Rig.RunFrames(2);
   const RectTransform& field = RectOf(OpenButton("material").Object());
@@ -196,8 +199,8 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
 }
 
 TEST_F(FormTest, ShowsNoFieldsForUnknownType) {
-  Add("known", "string", "");
-  Add("strange", "blob", "");
+  AddAttribute("known", "string", "");
+  AddAttribute("strange", "blob", "");
   EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),
             "[FieldTypeComparer]: Object with type blob is not supported");
   Rig.RunFrames();
