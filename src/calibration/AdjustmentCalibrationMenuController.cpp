@@ -95,17 +95,17 @@ void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
 }
 
 void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
-  constexpr float MIN_HEIGHT = 0.05f;  // metres; smaller heights are ignored
-  if (std::abs(userHeight) > MIN_HEIGHT) UpdateHeightValue(userHeight * 100);
+  constexpr float MIN_USER_HEIGHT = 0.05f;  // metres; smaller heights are ignored
+  if (std::abs(userHeight) > MIN_USER_HEIGHT) UpdateHeightValue(userHeight * 100);
 }
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
-  const auto measured = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
-  NotifyUser(measured ? NotificationType::Success : NotificationType::Error,
-             measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
-  const float height = measured.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
+  const auto measuredHeight = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
+  NotifyUser(measuredHeight ? NotificationType::Success : NotificationType::Error,
+             measuredHeight ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
+  const float height = measuredHeight.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
   HeightSliderController->Initialize(height * 100);
   UpdateHeightValue(height * 100);
   OnAutoHeightButtonDoneEvent.Invoke(height);

@@ -39,15 +39,15 @@ class AdjustmentCalibrationMenuController : public Component {
   Event<> OnConfirmed;                                   // raised when the user taps the tick, before the close request
   RotationAdjustmentDoneEvent OnRotationAdjustmentDone;  // change in degrees
   HeightAdjustmentDoneEvent OnHeightAdjustmentDone;      // change in centimetres
-  HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres
+  HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height of the camera, in metres
   PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // change in metres: x to the right, z ahead
   Event<> OnFixVerticalDriftRequested;
 
   void Initialize(const Start& start);
   void EnablePositionAdjustment(bool state) { PositionAdjuster->Object().SetActive(state); }
   void EnableHeightAdjustment(bool state);
-  void AutoHeightAdjustment(float userHeight);  // height in metres, ignored up to 5 cm; raises no event
-  void UpdateHeightValue(float userHeight);     // in centimetres; raises no event
+  void AutoHeightAdjustment(float userHeight);  // in metres. Shows heights above 5 cm, and raises no event
+  void UpdateHeightValue(float userHeight);     // in centimetres. Shows this height, and raises no event
 
   void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();

@@ -21,7 +21,8 @@ float DriftScaleController::ValidateDriftValue(float value) const {
   return isVisible ? value : 0;
 }
 
-// Moves the line to the drift in centimetres, and makes the bar reach from the middle to the line.
+// Shows a drift in centimetres: moves the line on the scale, and makes the bar reach from the middle of the scale to
+// the line.
 void DriftScaleController::UpdateLinePosition(float driftHeight) {
   const float lineY = ScaleSensitive * driftHeight;
   HeightBorderLine->SetAnchoredPosition({HeightBorderLine->AnchoredPosition().x, lineY});

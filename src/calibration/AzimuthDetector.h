@@ -30,9 +30,9 @@ class AzimuthDetector : public Subscriber {
   }
 
  private:
-  static Routine CorrectDirection(AzimuthDetector* detector);
+  static Routine RunDirectionCorrector(AzimuthDetector* detector);
   void DirectionCorrectorDetect();
-  bool IsNew(const GnssData& fix);
+  bool IsNewPosition(const GnssData& fix);
   void OnWalkDirectionDetectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
   void OnDirectorCorrectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
 

@@ -9,12 +9,12 @@ namespace plom {
 // Shows the accuracy of the heading during the walk: the error in degrees, with a colour and a badge.
 class AccuracyPanelController : public Component {
  public:
-  Ref<SceneObject> AcceptableAccuracy, PoorAccuracy, GoodAccuracy;
+  Ref<SceneObject> AcceptableBadge, PoorBadge, GoodBadge;
   Ref<TextGraphic> Title, Value;
 
-  void SetAccuracy(float value);  // in degrees; 0, NaN and infinity show no text
+  void SetAccuracy(float degrees);  // 0, NaN and infinity show no text
   void Reset();
-  static Colour GetAccuracyColor(float value);
+  static Colour GetAccuracyColor(float degrees);
 
  private:
   void ShowBadges(bool isGood, bool isAcceptable, bool isPoor);
@@ -33,7 +33,7 @@ class CompasController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Vector3 TargetPosition() const;
+  Vector3 PositionBelowCamera() const;
 
   const LogPtr _log;
   Ref<SceneObject> _cameraTransform;
@@ -45,7 +45,7 @@ void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 class ArrowsMovement : public Component {
  public:
   Ref<SceneObject> Left, Right;
-  float Speed = 0.7f;  // units per second
+  float Speed = 0.7f;  // units of the parent object per second
   float Max = 0.5f;
 
   void OnEnabled() override;

@@ -5,25 +5,25 @@
 namespace plom {
 
 float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos) {
-  constexpr float PIVOT_BELOW = 200;  // canvas units from the start of the drag down to the rotation's centre
-  const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_BELOW), now = pivot - newScreenPos,
-                before = pivot - oldScreenPos;
-  return glm::degrees(std::atan2(now.y, now.x) - std::atan2(before.y, before.x));
+  constexpr float PIVOT_DISTANCE = 200;  // canvas units from the start of the drag down to the rotation's centre
+  const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_DISTANCE), newDirection = pivot - newScreenPos,
+                oldDirection = pivot - oldScreenPos;
+  return glm::degrees(std::atan2(newDirection.y, newDirection.x) - std::atan2(oldDirection.y, oldDirection.x));
 }
 
 int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
-  int parts = 0;
+  int changedParts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
-    parts |= SCALE;
+    changedParts |= SCALE;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinched()) {
-    const Vector2 moved(GestureTranslation(gesture)), position(target.Position);
-    target.Rotation = AngleAxis(Rotate(position, position + moved) * Sensitive, FORWARD) * target.Rotation;
-    target.Position.y += moved.y * Sensitive / ScalingTransform->LocalScale().x;
-    parts |= ROTATION | POSITION;
+    const Vector2 movement(GestureTranslation(gesture)), position(target.Position);
+    target.Rotation = AngleAxis(Rotate(position, position + movement) * Sensitive, FORWARD) * target.Rotation;
+    target.Position.y += movement.y * Sensitive / ScalingTransform->LocalScale().x;
+    changedParts |= ROTATION | POSITION;
   }
-  return parts;
+  return changedParts;
 }
 
 void CalibrationMapTransformController::OnEnabled() {
@@ -32,7 +32,7 @@ void CalibrationMapTransformController::OnEnabled() {
   EnableTouches(true);
 }
 
-// If the map is hidden while RestoreScale() runs, restores the zoom at once.
+// Restores the zoom at once, because RestoreScale() stops when the map is hidden.
 void CalibrationMapTransformController::OnDisabled() {
   Object().Get<TransformGesture>()->TransformCompleted.RemoveListener(
       this, &CalibrationMapTransformController::TransformCompleted);
@@ -46,19 +46,19 @@ void CalibrationMapTransformController::EnableTouches(bool isEnabled) const {
 
 void CalibrationMapTransformController::TransformCompleted() {
   constexpr float TOLERANCE = 0.0005f;
-  const Vector3 difference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
-  if (difference.x > TOLERANCE || difference.y > TOLERANCE) StartRoutine(RestoreScale());
+  const Vector3 scaleDifference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
+  if (scaleDifference.x > TOLERANCE || scaleDifference.y > TOLERANCE) StartRoutine(RestoreScale());
 }
 
 Routine CalibrationMapTransformController::RestoreScale() {
   EnableTouches(false);
-  const Vector3 start = ScalingTransform->LocalScale();
-  const double startSeconds = CurrentClock().FrameSeconds();
+  const Vector3 startScale = ScalingTransform->LocalScale();
+  const double startedAt = CurrentClock().FrameSeconds();
   float progress = 0;
   while (progress < 1) {
     co_yield NextFrame{};
-    progress = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startSeconds) / SPRING_SECONDS, 1.0f);
-    ScalingTransform->SetLocalScale(glm::mix(start, RegularScale, progress));
+    progress = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startedAt) / RESTORE_SECONDS, 1.0f);
+    ScalingTransform->SetLocalScale(glm::mix(startScale, RegularScale, progress));
   }
   ScalingTransform->SetLocalScale(RegularScale);
   EnableTouches(true);

@@ -20,7 +20,7 @@ class WorldDirectionCalibrationMapTransformer : public MapTransformer {
 // Restores the normal zoom after each gesture. The map ignores touches until the normal zoom is reached.
 class CalibrationMapTransformController : public Component {
  public:
-  static constexpr float SPRING_SECONDS = 0.2f;
+  static constexpr float RESTORE_SECONDS = 0.2f;
   Ref<SceneObject> ScalingTransform;
   Vector3 RegularScale{1};
 

@@ -20,7 +20,7 @@ void CalibrationMenuController::OnFirstFrame() {
 
 void CalibrationMenuController::SwitchScreenOrientation(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  if (const Canvas* canvas = CanvasOf(*TransformManipulatorsRoot)) TileProvider->MenuResolution = canvas->UnitSize();
+  if (const Canvas* canvas = CanvasOf(*MapTouchArea)) TileProvider->MenuResolution = canvas->UnitSize();
   MapMaskAdapter->SwitchOrientation(isPortrait);
   ToolbarAdapter->SwitchOrientation(isPortrait);
   DirectionCalibrationController->SwitchOrientation(isPortrait);
@@ -44,13 +44,13 @@ void CalibrationMenuController::ShowStep(CalibrationState state) {
   LocationMarkerAdapter->SetVisualState(state);
   InitialApproximateCoordinatesPlane->Object().SetActive(state == CalibrationState::Position);
   RectTransformer().SetEnabled(state == CalibrationState::Position);
-  TransformManipulatorsRoot->Get<CalibrationMapTransformController>()->RegularScale = Vector3(INITIAL_SCALE);
+  MapTouchArea->Get<CalibrationMapTransformController>()->RegularScale = Vector3(INITIAL_SCALE);
   RectTransformer().ScalingTransform->SetLocalScale(Vector3(INITIAL_SCALE));
-  constexpr double COMPASS_SECONDS = 0.1, MARKER_SECONDS = 1;
+  constexpr double COMPASS_UPDATE_SECONDS = 0.1, MARKER_UPDATE_SECONDS = 1;
   Compass->SetActive(state != CalibrationState::Walk);
   if (state == CalibrationState::Walk) return CancelAllTimers();
-  StartTimer("UpdateCompass", 0, COMPASS_SECONDS, [this] { UpdateCompass(); });
-  StartTimer("UpdateGnssMarkerPosition", 0, MARKER_SECONDS, [this] { UpdateGnssMarkerPosition(); });
+  StartTimer("UpdateCompass", 0, COMPASS_UPDATE_SECONDS, [this] { UpdateCompass(); });
+  StartTimer("UpdateGnssMarkerPosition", 0, MARKER_UPDATE_SECONDS, [this] { UpdateGnssMarkerPosition(); });
 }
 
 void CalibrationMenuController::StartMapPositionCalibration() {
@@ -66,7 +66,7 @@ void CalibrationMenuController::EndMapPositionCalibration() {
 
 void CalibrationMenuController::StartPlomDirectionCalibration() {
   ShowStep(CalibrationState::Direction);
-  TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>()->SetEnabled(true);
+  MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>()->SetEnabled(true);
 }
 
 void CalibrationMenuController::StartWalkDirectionCalibration() {
@@ -81,9 +81,9 @@ void CalibrationMenuController::StopWalkDirectionCalibration() {
   DirectionCalibrationController->Object().SetActive(false);
 }
 
-// Disables the gestures of the direction step, and undoes the map's movement and rotation that they have caused.
+// Disables the gestures of the direction step, and resets the map's offset and rotation.
 void CalibrationMenuController::ResetDirectionCalibrationSettings() {
-  auto& directionTransformer = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
+  auto& directionTransformer = *MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>();
   directionTransformer.SetEnabled(false);
   directionTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
   directionTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});

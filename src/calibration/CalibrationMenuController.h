@@ -21,18 +21,18 @@ class CalibrationMenuController : public Component {
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position
   Ref<WorldDirectionCalibrationController> DirectionCalibrationController;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
-  Ref<SceneObject> TransformManipulatorsRoot;  // has the components that handle touches on the map
+  Ref<SceneObject> MapTouchArea;  // has the components that handle touches on the map
   Ref<plom::TileProvider> TileProvider;
   Ref<LocationMarkerVisualAdapter> LocationMarkerAdapter;
   Ref<MapMaskVisualAdapter> MapMaskAdapter;
   Ref<SceneObject> Compass, Gnss2DMarker;
   Ref<ToolbarVisualAdapter> ToolbarAdapter;
 
-  plom::RectTransformer& RectTransformer() const { return *TransformManipulatorsRoot->Get<plom::RectTransformer>(); }
+  plom::RectTransformer& RectTransformer() const { return *MapTouchArea->Get<plom::RectTransformer>(); }
 
   void Initialize(const WalkServices& services);
 
-  // Called when a step starts or ends.
+  // MobileCalibrationManager calls these functions when a step starts or ends.
   void StartMapPositionCalibration();
   void EndMapPositionCalibration();
   void StartPlomDirectionCalibration();

@@ -14,18 +14,18 @@ void CalibrationMenuOptionsController::Initialize(
     std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager) {
   ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
   _applicationOptionsManager = std::move(applicationOptionsManager);
-  FillChoices();
-  const std::array rows{MapProviderPortraitScreen, MapProviderLanscapeScreen};
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    rows[i]->Init(_providerChoices, CurrentChoice(), DialogType::MapProviderSelection);
-    rows[i]->OnValueChangeEvent.AddListener(this, [this, other = rows[1 - i]](int choice) {
+  FillProviderChoices();
+  const std::array providerOptions{PortraitProviderOption, LandscapeProviderOption};
+  for (std::size_t i = 0; i < providerOptions.size(); ++i) {
+    providerOptions[i]->Init(_providerChoices, ChosenProviderIndex(), DialogType::MapProviderSelection);
+    providerOptions[i]->OnValueChangeEvent.AddListener(this, [this, otherOption = providerOptions[1 - i]](int choice) {
       ChangeMapProvider(choice);
-      other->UpdateActiveStateName(choice);
+      otherOption->UpdateActiveStateName(choice);
     });
   }
 }
 
-void CalibrationMenuOptionsController::FillChoices() {
+void CalibrationMenuOptionsController::FillProviderChoices() {
   for (const char* name : STANDARD_PROVIDERS)
     _providerChoices.emplace_back(name, static_cast<int>(_providerChoices.size()));
   for (const auto& [id, name] : ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders)
@@ -35,12 +35,12 @@ void CalibrationMenuOptionsController::FillChoices() {
     }
 }
 
-// Returns the standard provider if the company no longer has the custom one that the user chose.
-int CalibrationMenuOptionsController::CurrentChoice() const {
+// If the company no longer has the custom provider that the user chose, returns the standard provider in the options.
+int CalibrationMenuOptionsController::ChosenProviderIndex() const {
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
-  const auto custom = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));
-  if (custom == _customProviders.end()) return static_cast<int>(options.MapProvider);
-  return static_cast<int>(STANDARD_PROVIDERS.size()) + static_cast<int>(custom - _customProviders.begin());
+  const auto customProvider = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));
+  if (customProvider == _customProviders.end()) return static_cast<int>(options.MapProvider);
+  return static_cast<int>(STANDARD_PROVIDERS.size()) + static_cast<int>(customProvider - _customProviders.begin());
 }
 
 void CalibrationMenuOptionsController::ChangeMapProvider(int choice) {

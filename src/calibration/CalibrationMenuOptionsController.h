@@ -8,14 +8,14 @@ namespace plom {
 
 class CalibrationMenuOptionsController : public Component {
  public:
-  Ref<OptionWithDialog> MapProviderPortraitScreen, MapProviderLanscapeScreen;
-  Event<MapProvider> MapProviderChangedEvent;  // also raised for custom providers: the options contain the chosen one
+  Ref<OptionWithDialog> PortraitProviderOption, LandscapeProviderOption;
+  Event<MapProvider> MapProviderChangedEvent;  // raised after each choice. Custom providers are in the options
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
  private:
-  void FillChoices();
-  int CurrentChoice() const;
+  void FillProviderChoices();
+  int ChosenProviderIndex() const;
   void ChangeMapProvider(int choice);
 
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;

@@ -29,14 +29,14 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
   const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, search));
   co_yield searchTask.Run();
   const TileAnswer answer = searchTask.Result();
-  const PlacemarksSearchResultPtr& found = answer.Found;
-  _symbols.Add(*found);
-  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
-  Objects& drawn = _placemarks[tileId];
-  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // removes the objects of this tile's last load
-  drawn.clear();
+  const PlacemarksSearchResultPtr& searchResult = answer.Found;
+  _symbols.Add(*searchResult);
+  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
+  Objects& drawnObjects = _placemarks[tileId];
+  for (const Ref<SceneObject>& object : drawnObjects) Destroy(object);  // removes the objects of this tile's last load
+  drawnObjects.clear();
 
-  std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
+  std::vector<PlacemarkPtr> placemarks = searchResult->PlacemarkBaseDataList;
   std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
   for (const auto& batch : Batch(placemarks, PLACEMARKS_PER_FRAME)) {
     for (const PlacemarkPtr& placemark : batch) {
@@ -48,23 +48,23 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
     }
     co_yield NextFrame{};
   }
-  if (answer.Failure) std::rethrow_exception(answer.Failure);  // the tile is requested again later
+  if (answer.Failure) std::rethrow_exception(answer.Failure);  // the tile requests its placemarks again later
 }
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
-                                                Objects& drawn) {
-  if (placemark.IsLine()) drawn.push_back(&AddLine(placemark, tile));
+                                                Objects& drawnObjects) {
+  if (placemark.IsLine()) drawnObjects.push_back(&AddLine(placemark, tile));
   if (!placemark.IsPoint()) return;
   for (const auto& point : placemark.GetPointGeometry()) {
     const Vector2 position = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
-    drawn.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
-                                    HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA),
-                                    position, *ScalingTransform));
+    drawnObjects.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
+                                           HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA),
+                                           position, *ScalingTransform));
   }
 }
 
 SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
-  constexpr float UPDATE_SECONDS = 0.1f;
+  constexpr float WIDTH_UPDATE_SECONDS = 0.1f;
   const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
   if (const TexturePtr texture = _symbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
@@ -80,7 +80,7 @@ SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewMo
     auto& image = segment->Add<ImageGraphic>();
     image.SetTint(HexToColor(VisibleColour(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
     image.IsHittable = false;
-    segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
+    segment->Add<ScaleController>().Initialize(WIDTH_UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }
   return line;
 }

@@ -14,7 +14,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer;
   Ref<SceneObject> ScalingTransform;     // the map's object that is scaled by zooming
-  MapPositionPtr MapPositionController;  // of the current map; must be set before CreatePlacemarks() is called
+  MapPositionPtr MapPositionController;  // converts coordinates of the map. Set it before calling CreatePlacemarks()
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
@@ -24,7 +24,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
  private:
   using Objects = std::vector<Ref<SceneObject>>;
 
-  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, Objects& drawn);
+  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, Objects& drawnObjects);
   SceneObject& AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
 
   const LogPtr _log;

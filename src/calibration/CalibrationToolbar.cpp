@@ -13,48 +13,47 @@ void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault)
   CurrentButton().SetActive(true);
 }
 
-void ToolbarOrientationAdapter::ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons,
-                                         bool hasDirectionButtons) {
+void ToolbarOrientationAdapter::ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons,
+                                            bool hasDirectionButtons) {
   DoneButton->SetActive(hasDone);
   NextButton->SetActive(hasNext);
-  PositionBreadcrumb->Object().SetActive(hasPositionButtons);
-  DirectionBreadcrumb->Object().SetActive(hasDirectionButtons);
+  PositionButtons->Object().SetActive(hasPositionButtons);
+  DirectionButtons->Object().SetActive(hasDirectionButtons);
 }
 
-void ToolbarOrientationAdapter::ToPositionCalibration() { ShowStep(false, true, true, false); }
+void ToolbarOrientationAdapter::ToPositionCalibration() { ShowButtons(false, true, true, false); }
 
 void ToolbarOrientationAdapter::ToPlomDirectionCalibration(GnssMode currentMode) {
   const bool canWalk = currentMode == GnssMode::ExternalOnly;
-  ShowStep(true, false, false, canWalk);
+  ShowButtons(true, false, false, canWalk);
   if (canWalk) SetDirectionButtonsState(DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::ToWalkDirectionCalibration() {
-  ShowStep(false, false, false, true);
+  ShowButtons(false, false, false, true);
   SetDirectionButtonsState(DirectionCalibration::Walk);
 }
 
-IPlomCalibrationButtonController& ToolbarOrientationAdapter::PlomButton() const {
-  return DirectionBreadcrumb->GetComponentFromButton<IPlomCalibrationButtonController>(
-      "PlomCalibrationButtonController");
+IPlomCalibrationButtonController& ToolbarOrientationAdapter::TurnMapButton() const {
+  return DirectionButtons->GetComponentFromButton<IPlomCalibrationButtonController>("PlomCalibrationButtonController");
 }
 
 void ToolbarOrientationAdapter::SetDirectionButtonsState(DirectionCalibration method) {
-  PlomButton().SetActive(method == DirectionCalibration::Walk);
-  DirectionBreadcrumb->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
+  TurnMapButton().SetActive(method == DirectionCalibration::Walk);
+  DirectionButtons->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPosition) {
   _isDefaultPosition = isDefaultPosition;
-  PlomButton().UseDefaultPosition(isDefaultPosition);
+  TurnMapButton().UseDefaultPosition(isDefaultPosition);
 }
 
 void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
-  const auto& nextMenu = isPortrait ? PortraitOrientationAdapter : LandscapeOrientationAdapter;
+  const auto& nextMenu = isPortrait ? PortraitToolbar : LandscapeToolbar;
   if (_currentActiveMenu && _currentActiveMenu != nextMenu) {
     nextMenu->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      nextMenu->SetPlomCalibrationPosition(_currentActiveMenu->IsDefaultPosition());
+      nextMenu->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
     _currentActiveMenu->Hide();
   }
   _currentActiveMenu = nextMenu;

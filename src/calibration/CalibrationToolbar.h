@@ -52,7 +52,7 @@ class PortraitPlomCalibrationButtonController : public Component, public IPlomCa
 class ToolbarOrientationAdapter : public Component {
  public:
   Ref<SceneObject> DoneButton, NextButton, BackToLocationCalibrationButton;
-  Ref<BreadcrumbFinder> PositionBreadcrumb, DirectionBreadcrumb;
+  Ref<BreadcrumbFinder> PositionButtons, DirectionButtons;
 
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
@@ -63,18 +63,18 @@ class ToolbarOrientationAdapter : public Component {
   void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
   void SetPlomCalibrationPosition(bool isDefaultPosition);
-  bool IsDefaultPosition() const { return _isDefaultPosition; }
+  bool IsTurnMapButtonAtDefault() const { return _isDefaultPosition; }
 
  private:
-  void ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons, bool hasDirectionButtons);
-  IPlomCalibrationButtonController& PlomButton() const;
+  void ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons, bool hasDirectionButtons);
+  IPlomCalibrationButtonController& TurnMapButton() const;
 
   bool _isDefaultPosition = true;
 };
 
 class ToolbarVisualAdapter : public Component {
  public:
-  Ref<ToolbarOrientationAdapter> PortraitOrientationAdapter, LandscapeOrientationAdapter;
+  Ref<ToolbarOrientationAdapter> PortraitToolbar, LandscapeToolbar;
   GnssMode CurrentGnssMode = GnssMode::Internal;
 
   void SwitchOrientation(bool isPortrait);

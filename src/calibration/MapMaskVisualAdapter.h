@@ -1,6 +1,6 @@
-// Controls which part of the calibration map is visible: the whole screen while the user chooses a position, then a
-// disc at the bottom. In the disc, the map follows the compass until the user turns it. After this, it turns with the
-// camera, even if the user goes back a step in between.
+// Controls which part of the calibration map is visible: the whole screen in the position step, a disc in the direction
+// step. In the disc, the map turns with the camera and follows the compass. Once the user has turned the map, it
+// ignores the compass until FollowCompass() is called.
 #pragma once
 
 #include "CalibrationState.h"
@@ -16,7 +16,7 @@ class MapMaskVisualAdapter : public Component {
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
   // After a touch that has not turned the map, the map ignores the compass for this time.
   static constexpr double ROTATION_PAUSE_SECONDS = 3;
-  static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
+  static constexpr float COMPASS_CORRECTION_SECONDS = 0.3f, MIN_COMPASS_DIFFERENCE_DEGREES = 4;
 
   MapMaskVisualAdapter();
 
@@ -26,15 +26,15 @@ class MapMaskVisualAdapter : public Component {
   Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
   float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
   Ref<Canvas> MapMaskCanvas;
-  Ref<SceneObject> Transformer;  // has the mask and the map's gesture
-  Ref<SceneObject> DirectionCircle, DirectionVector, SwipeToRotateLabel;
+  Ref<SceneObject> MaskedMap;  // has the mask and the map's gesture
+  Ref<SceneObject> DegreeRing, HeadingLine, SwipeToRotateLabel;
   Ref<SceneObject> PositionHint;  // text for the position step
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
   void ResumeMapRotation();  // at once, without the usual pause after a touch
   void FollowCompass();      // even if the user has turned the map
-  bool IsTurnedByUser() const { return _isTurnedByUser; }
+  bool IsMapTurnedByUser() const { return _isMapTurnedByUser; }
   void ForceStopAllActions();
 
   void OnDestroyed() override { ForceStopAllActions(); }
@@ -45,19 +45,20 @@ class MapMaskVisualAdapter : public Component {
   void ToWalkDirectionCalibration();
   void ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture);
   void UpdateRotationListeningState(GestureState now, GestureState before);
-  void StoreRotation();
-  void EndPause();
-  Routine RotateAutomatically();
-  Routine CountRotationDelay();
+  void StoreMapRotation();
+  void EndRotationPause();
+  Routine RotateMapAutomatically();
+  Routine ResumeRotationAfterPause();
 
   const LogPtr _log;
   CalibrationState _currentState = CalibrationState::Position;
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
-  bool _isUserTurning = false;              // the user is turning the map now
-  bool _isTurnedByUser = false;             // true: the map ignores the compass; false: follows it again after a pause
-  std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
-  std::optional<float> _rotationByCompass;  // map rotation minus camera heading by the compass, in this step
+  bool _isUserTurningMap = false;
+  bool _isMapTurnedByUser = false;  // if true, the map ignores the compass
+  // Both offsets are the map's rotation minus the camera's heading, in degrees.
+  std::optional<float> _rotationOffsetByUser;     // after the user's last touch
+  std::optional<float> _rotationOffsetByCompass;  // by the compass, at the last correction
   RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
 };
 

@@ -24,8 +24,8 @@ namespace {
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
 constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
 
-// True if the phone's position can be computed from this fix. Tracking must not have been interrupted since it was
-// measured, nor since the user left the receiver behind.
+// True if the phone's position can be computed from this fix. This needs uninterrupted tracking since the fix was
+// measured. If the user has left the receiver behind, it also needs uninterrupted tracking since then.
 bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
@@ -60,15 +60,15 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
                           .DebugState = services.DebugState});
   Controller->DirectionCalibrationController->DetectedDirectionEvent.AddListener(
       this, &MobileCalibrationManager::DirectionDetected);
-  Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
+  Controller->MapTouchArea->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
-    const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
-    // only a drag in the position step chooses a position
-    if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;
+    const bool isZooming = Controller->MapTouchArea->Get<TransformGesture>()->Pointers().size() > 1;
+    // in other steps, or with two fingers, the gesture does not choose a position
+    if (!_fsm.IsInState(State::MapPositionCalibration) || isZooming) return;
     _isPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
   });
-  Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
+  Controller->MapTouchArea->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
     if (_isPositionKnown && _isPositionBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
@@ -76,7 +76,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
     _isMapTouched = _isPositionKnown = false;
     _pathStart.reset();
-    // the result is no longer reliable, but may still have to be reported
+    // marks the result as unreliable, because it may still have to be reported
     _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
@@ -90,30 +90,32 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   }
   if (_gnssMode == GnssMode::ExternalOnly) {
     _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
-    _receiverConnectedAt = CurrentClock().MonotonicSeconds();
-    constexpr double PERIOD = 0.2;  // seconds
-    StartTimer("UpdateReceiverNotice", PERIOD, PERIOD, [this] { UpdateReceiverNotice(); });
+    _receiverLastConnectedAt = CurrentClock().MonotonicSeconds();
+    constexpr double NOTICE_UPDATE_SECONDS = 0.2;
+    StartTimer("UpdateReceiverNotice", NOTICE_UPDATE_SECONDS, NOTICE_UPDATE_SECONDS,
+               [this] { UpdateReceiverNotice(); });
   }
   BuildStateMachine();
 }
 
 void MobileCalibrationManager::BuildStateMachine() {
-  const auto menu = [](void (CalibrationMenuController::*action)()) {
+  const auto callMenu = [](void (CalibrationMenuController::*action)()) {
     return [action](MobileCalibrationManager& manager) { (*manager.Controller.*action)(); };
   };
   using Menu = CalibrationMenuController;
   _fsm.CreateState(State::Idle);
   _fsm.CreateState(State::MapPositionCalibration)
-      .Enter(menu(&Menu::StartMapPositionCalibration))
-      .Exit(menu(&Menu::EndMapPositionCalibration));
+      .Enter(callMenu(&Menu::StartMapPositionCalibration))
+      .Exit(callMenu(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // the path walked until now stays as it is: the scene's heading is more reliable than the map's rotation
+    // keeps the movement of the map until now: it was computed from the scene's heading, which is more reliable than
+    // the map's rotation
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
-      .Enter(menu(&Menu::StartWalkDirectionCalibration))
-      .Exit(menu(&Menu::StopWalkDirectionCalibration));
+      .Enter(callMenu(&Menu::StartWalkDirectionCalibration))
+      .Exit(callMenu(&Menu::StopWalkDirectionCalibration));
   _fsm.CreateState(State::Exit).Enter(&MobileCalibrationManager::FinishCalibration);
 
   const auto sendTelemetry = [](std::string_view event) {
@@ -130,20 +132,21 @@ void MobileCalibrationManager::BuildStateMachine() {
                      sendTelemetry(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
   _fsm.AddTransition(State::WalkDirectionCalibration, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   for (const State step : {State::PlomDirectionCalibration, State::WalkDirectionCalibration})
-    for (const Event end : {Event::CalibrationSkiped, Event::CalibrationFinished})
-      _fsm.AddTransition(step, end, State::Exit);
+    for (const Event endEvent : {Event::CalibrationSkiped, Event::CalibrationFinished})
+      _fsm.AddTransition(step, endEvent, State::Exit);
   StartRoutine(_fsm.StartFsm());
 }
 
-// Ignores the custom map provider in the options if the company no longer has it.
+// Reads the map provider from the options. Ignores a custom provider if the company no longer has it.
 void MobileCalibrationManager::ReadMapOptions() {
   const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
-  const auto& offered = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
-  const bool isOffered = options.CustomMapProvider && std::ranges::any_of(offered, [&](const auto& provider) {
-                           return Guid::Parse(provider.first) == options.CustomMapProvider;
-                         });
+  const auto& offeredProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
+  const bool isCustomProviderOffered =
+      options.CustomMapProvider && std::ranges::any_of(offeredProviders, [&](const auto& provider) {
+        return Guid::Parse(provider.first) == options.CustomMapProvider;
+      });
   _mapProvider = options.MapProvider;
-  _customMapProvider = isOffered ? options.CustomMapProvider : std::nullopt;
+  _customMapProvider = isCustomProviderOffered ? options.CustomMapProvider : std::nullopt;
 }
 
 // ---- the start ----
@@ -157,13 +160,13 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
   const LocationEstimate estimate = LocateUser();
-  const bool hasScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPositionKnown = hasScene && estimate.Source != LocationSource::None;
-  _isPositionBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
-  ShowStart(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
-            static_cast<float>(FindUserHeading()));
-  StartRoutine(FollowFixes());
-  StartRoutine(FollowPath());
+  const bool hasPlacedScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
+  _isPositionKnown = hasPlacedScene && estimate.Source != LocationSource::None;
+  _isPositionBetterThanFix = hasPlacedScene && estimate.Source != LocationSource::Gnss;
+  ShowStartPosition(hasPlacedScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+                    static_cast<float>(FindUserHeading()));
+  StartRoutine(MoveMapWithFixes());
+  StartRoutine(MoveMapWithUser());
   TriggerEvent(GetCalibrationEvent());
 }
 
@@ -172,17 +175,18 @@ void MobileCalibrationManager::SendStartTelemetry(const GeoCoordinate& position)
   _log->LogInfoFormat("StartCalibration coordinates {0}", position);
 }
 
-void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float azimuth) {
+void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, float azimuth) {
   SendStartTelemetry(position);
   RenderCalibrationMap(position, azimuth);
   ShowApproximatePosition(position);
 }
 
-// Moves the map to better fixes until the user touches the map. The first fix may take a while after unlocking.
-Routine MobileCalibrationManager::FollowFixes() {
-  constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step would reset a rotation that is set now
-  for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
+// Moves the map to better fixes until the user touches the map. The first fix may take a while after the phone is
+// unlocked.
+Routine MobileCalibrationManager::MoveMapWithFixes() {
+  constexpr double FIX_UPDATE_SECONDS = 0.5;
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step resets the map's rotation at its start
+  for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{FIX_UPDATE_SECONDS}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
     if (!std::exchange(isStartReported, true)) SendStartTelemetry(PhonePosition(fix));
@@ -190,38 +194,39 @@ Routine MobileCalibrationManager::FollowFixes() {
   }
 }
 
-// Moves the map with the user's steps, while they choose their position and while they turn the map.
-Routine MobileCalibrationManager::FollowPath() {
+// Moves the map by the path that the user walks, in the position step and in the direction step.
+Routine MobileCalibrationManager::MoveMapWithUser() {
   for (;; co_yield NextFrame{}) {
-    const bool isDragged = Controller->RectTransformer().State() != TransformerState::Idle;  // the user drags the map
-    if (!IsMapShown() || isDragged || !IsTrackingUsable()) continue;
-    const Vector3 position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-    if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), position};
-    const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
-    const float heading = isTurning ? MapRotation() : static_cast<float>(FindUserHeading());
-    const Vector3 path =
-        FromEuler({0, heading - MainCamera().Heading(), 0}) * (position - _pathStart->PositionWithoutJumps);
-    CentreMap(
-        *_mapPositionController, Controller->RectTransformer(),
-        _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(path.z, path.x, 0, _pathStart->MapCentre.Latitude));
+    const bool isMapDragged = Controller->RectTransformer().State() != TransformerState::Idle;
+    if (!IsMapShown() || isMapDragged || !IsTrackingUsable()) continue;
+    const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+    if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), phonePosition};
+    const bool isDirectionStep = _fsm.IsInState(State::PlomDirectionCalibration);
+    const float heading = isDirectionStep ? MapRotation() : static_cast<float>(FindUserHeading());
+    const Vector3 movementSinceStart =
+        FromEuler({0, heading - MainCamera().Heading(), 0}) * (phonePosition - _pathStart->PositionWithoutJumps);
+    CentreMap(*_mapPositionController, Controller->RectTransformer(),
+              _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(movementSinceStart.z, movementSinceStart.x, 0,
+                                                                        _pathStart->MapCentre.Latitude));
   }
 }
 
-// Moves the map to the fix if the map has no good position yet, or if a reliable fix is far away from it. Ignores the
-// fix if the scene's position is reliable, except at the first calibration. If the receiver was left behind, its
-// position is only used while the map has no good one.
+// Moves the map to the fix in two cases:
+// - The map's position is only a default location, or comes from an unreliable fix or estimate.
+// - The fix contradicts the map's position: the distance is greater than the possible errors.
+// Ignores the fix if the scene's position is reliable, except at the first calibration.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate position = PhonePosition(fix);
-  const double distance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
-  const auto& phone = SingletonOf<PhoneLocator>();
-  const double leftReceiverRange = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
-  const bool isFarAway =
-      CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
-  if (!isFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
+  const double fixDistance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
+  const auto& phoneLocator = SingletonOf<PhoneLocator>();
+  const double leftReceiverRange = phoneLocator.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
+  const bool isFixFarAway =
+      CanLocatePhone(fix) && fixDistance > ErrorBound(fix) + phoneLocator.MaxDistanceSince(fix) + leftReceiverRange;
+  if (!isFixFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
   // reads the compass for each fix, because the compass may need some seconds to start
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPosition(position, heading, CanLocatePhone(fix));
+  ShowPositionOnMap(position, heading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
 }
@@ -232,7 +237,8 @@ GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix, doubl
   return SingletonOf<PhoneLocator>().LocatePhone(fix, heading).IgnoreAltitude();
 }
 
-// While the user turns the map, its rotation is the best estimate of their heading.
+// Returns the phone's position by this fix. In the direction step, the map's rotation is the best estimate of the
+// user's heading.
 GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix) const {
   return PhonePosition(fix, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : FindUserHeading());
 }
@@ -251,19 +257,19 @@ void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& locatio
 // Draws a circle with a radius of ten metres round the position.
 void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& position) {
   _currentApproximateCoordinates = position;
-  const GeoCoordinate radius =
+  const GeoCoordinate eastOffset =
       GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, position.Latitude);
-  const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(position);
-  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(position + radius);
-  Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(middle, edge)));
-  Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(middle, 0));
+  const Vector2 circleCentre = _mapPositionController->GeoToLocalCoordinates(position);
+  const Vector2 circleEdge = _mapPositionController->GeoToLocalCoordinates(position + eastOffset);
+  Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(circleCentre, circleEdge)));
+  Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(circleCentre, 0));
 }
 
 void MobileCalibrationManager::RebuildMap() {
   ReadMapOptions();
-  const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
-  RenderCalibrationMap(middle, MapRotation());
-  ShowApproximatePosition(middle);
+  const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
+  RenderCalibrationMap(mapCentre, MapRotation());
+  ShowApproximatePosition(mapCentre);
 }
 
 void MobileCalibrationManager::ConfirmPositionButtonClicked() {
@@ -274,8 +280,8 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 void MobileCalibrationManager::DoneButtonClicked() {
   if (CheckTracking()) return CalibrationFinished();
   Controller->MapMaskAdapter->ResumeMapRotation();
-  _trackingNotification.Stop();
-  _trackingNotification = StartRoutine(NotifyWhenTrackingWorks());
+  _trackingNotificationRoutine.Stop();
+  _trackingNotificationRoutine = StartRoutine(NotifyWhenTrackingWorks());
 }
 
 // Shows a message when tracking works again: the user may have turned round while it was lost, so they must check the
@@ -293,10 +299,10 @@ void MobileCalibrationManager::GpsButtonClicked() {
   const GnssData fix = _gnssManager->ReadGnss();
   if (fix.IsValid()) {
     _isMapTouched = true;
-    return ShowPosition(PhonePosition(fix), heading, CanLocatePhone(fix));
+    return ShowPositionOnMap(PhonePosition(fix), heading, CanLocatePhone(fix));
   }
   const LocationEstimate estimate = LocateUser();
-  ShowPosition(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
+  ShowPositionOnMap(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
@@ -310,14 +316,14 @@ void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
 }
 
 void MobileCalibrationManager::StickToGps(const GnssData& fix) {
-  if (IsMapShown() && fix.IsValid()) ShowPosition(PhonePosition(fix), 0, true);
+  if (IsMapShown() && fix.IsValid()) ShowPositionOnMap(PhonePosition(fix), 0, true);
 }
 
 bool MobileCalibrationManager::IsMapShown() const {
   return _fsm.IsInState(State::MapPositionCalibration) || _fsm.IsInState(State::PlomDirectionCalibration);
 }
 
-void MobileCalibrationManager::ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown) {
+void MobileCalibrationManager::ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isPositionKnown) {
   MoveMapTo(position, azimuth);
   ShowApproximatePosition(position);
   _isPositionKnown = isPositionKnown;
@@ -340,19 +346,19 @@ void MobileCalibrationManager::MoveMapTo(const GeoCoordinate& target, float azim
 void MobileCalibrationManager::UpdateReceiverNotice() {
   constexpr double CONNECTION_TIMEOUT = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverConnectedAt = now;
-  if (std::min(now - _receiverConnectedAt, Engine::Current().SecondsInForeground()) >= CONNECTION_TIMEOUT)
+  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverLastConnectedAt = now;
+  if (std::min(now - _receiverLastConnectedAt, Engine::Current().SecondsInForeground()) >= CONNECTION_TIMEOUT)
     return _receiverNotice.Show(Format(Localise("SystemMessages/notice_with_advice"),
                                        Localise("SystemMessages/receiver_is_silent"),
                                        Localise("SystemMessages/find_other_receiver")));
-  const bool isWaiting = Controller->DirectionCalibrationController->IsWaitingForReceiver();
-  _receiverNotice.Show(isWaiting ? Localise("Calibration/wait_for_receiver") : "");
+  const bool isWalkWaiting = Controller->DirectionCalibrationController->IsWaitingForReceiver();
+  _receiverNotice.Show(isWalkWaiting ? Localise("Calibration/wait_for_receiver") : "");
 }
 
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // keeps a reliable scene as it is, and only closes the screen
+  // a reliable scene stays as it is: only closes the screen
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
@@ -382,7 +388,7 @@ bool MobileCalibrationManager::IsConfirmedByFix() const {
 void MobileCalibrationManager::CalibrationFinished() {
   const SceneObject& camera = MainCamera();
   const bool isHeadingKnown = _fsm.IsInState(State::WalkDirectionCalibration) ||
-                              Controller->MapMaskAdapter->IsTurnedByUser() ||
+                              Controller->MapMaskAdapter->IsMapTurnedByUser() ||
                               FindHeadingSource() != HeadingSource::None;
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
@@ -404,20 +410,20 @@ double MobileCalibrationManager::GetAzimut() const {
 
 void MobileCalibrationManager::FinishCalibration() {
   const CalibrationResult result = _calibrationResult;  // a copy: a listener may close the screen
-  const GnssMode mode = _gnssMode;
+  const GnssMode gnssMode = _gnssMode;
   OnCalibrationFinished.Invoke(result);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
                              {{"location", ToText(result.GnssData.Location)},
                               {"azimuth", Format("{0:0.000}", result.GnssData.Azimuth)},
                               {"userPosition", TextOf(result.UserPosition)},
                               {"userRotation", TextOf(result.UserRotation)},
-                              {"gnssModeValue", std::to_string(static_cast<int>(mode))},
-                              {"gnssMode", ToText(mode)}});
+                              {"gnssModeValue", std::to_string(static_cast<int>(gnssMode))},
+                              {"gnssMode", ToText(gnssMode)}});
 }
 
 void MobileCalibrationManager::OnDisabled() {
   _receiverNotice.Hide();
-  if (auto* phone = FindComponent<PhoneLocator>()) phone->OnPreviewCancelled();
+  if (auto* phoneLocator = FindComponent<PhoneLocator>()) phoneLocator->OnPreviewCancelled();
   if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // null while the screen is being destroyed
 }
 

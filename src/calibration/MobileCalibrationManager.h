@@ -17,7 +17,7 @@ struct CalibrationServices {
   std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
   std::shared_ptr<BaseApplicationOptionsManager> ApplicationOptionsManager;
   std::shared_ptr<const plom::DebugState> DebugState;
-  // Both are only for the accuracy bubbles. If one is missing, there are no bubbles.
+  // The next two are only for the accuracy bubbles. If one of them is missing, there are no bubbles.
   LocationCorrectorsOrchestratorWrapper* LocationCorrectors = nullptr;
   std::shared_ptr<plom::GnssBubbleStateController> GnssBubbleStateController;
 };
@@ -61,8 +61,8 @@ class MobileCalibrationManager : public Component {
   CalibrationFinishedEvent OnCalibrationFinished;
   CalibrationCanceledEvent OnCalibrationCanceled;
 
-  // Called by the application, in this order. Init() throws std::invalid_argument if TimeMachine, AntennaOffsetDetector
-  // or ApplicationOptionsManager is missing.
+  // The application calls Init() first, then StartCalibration(). Init() throws std::invalid_argument if TimeMachine,
+  // AntennaOffsetDetector or ApplicationOptionsManager is missing.
   void Init(const CalibrationServices& services);
   void StartCalibration(bool isFirstCalibration);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) { Controller->UpdateDebugState(std::move(state)); }
@@ -90,13 +90,13 @@ class MobileCalibrationManager : public Component {
   void ReadMapOptions();
 
   void SendStartTelemetry(const GeoCoordinate& position);
-  void ShowStart(const GeoCoordinate& position, float azimuth);
-  Routine FollowFixes();
-  Routine FollowPath();
+  void ShowStartPosition(const GeoCoordinate& position, float azimuth);
+  Routine MoveMapWithFixes();
+  Routine MoveMapWithUser();
   void MoveMapToFix(const GnssData& fix);
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
-  void ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
+  void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void ShowApproximatePosition(const GeoCoordinate& position);
@@ -126,7 +126,7 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;  // converts coordinates of the current map
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;     // until the user touches the map, it follows the fixes
+  bool _isMapTouched = false;     // by a gesture or a button. If true, MoveMapWithFixes() does not move the map
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // true if the map's centre comes from the scene or the user: only a fix that is far away may replace it
   bool _isPositionBetterThanFix = false;
@@ -134,9 +134,9 @@ class MobileCalibrationManager : public Component {
     GeoCoordinate MapCentre;
     Vector3 PositionWithoutJumps;
   };
-  std::optional<PathStart> _pathStart;  // start of the path that the map follows
-  RoutineHandle _trackingNotification;
-  double _receiverConnectedAt = 0;  // monotonic seconds
+  std::optional<PathStart> _pathStart;  // start of the path by which MoveMapWithUser() moves the map
+  RoutineHandle _trackingNotificationRoutine;
+  double _receiverLastConnectedAt = 0;  // monotonic seconds
   PersistentWarning _receiverNotice;
   double _azimut = 0;  // camera's heading, found by the walk
   GeoCoordinate _positionAfterWalk;

@@ -83,17 +83,17 @@ bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
   _state.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
   _state.FixMode = fix.MetaInfo.Gsa.FixMode;
 
-  // Uses the position as measured. The path walked since then cannot be added, as its direction on Earth is unknown
-  // before the calibration.
+  // The path walked since the fix was measured is not added: its direction on Earth is unknown before the calibration.
   const GeoCoordinate measuredLocation = ToGeoCoordinate(fix).IgnoreAltitude();
   const Vector2d cameraPosition = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
   if (!_state.OriginGeoPosition) _state.OriginGeoPosition = measuredLocation;
   if (!_state.OriginCameraPosition) _state.OriginCameraPosition = cameraPosition;
-  const GeoCoordinate previous = _state.GeoPositions.empty() ? *_state.OriginGeoPosition : _state.LastGeoPosition;
+  const GeoCoordinate previousLocation =
+      _state.GeoPositions.empty() ? *_state.OriginGeoPosition : _state.LastGeoPosition;
   _state.LastGeoPosition = measuredLocation;
   _state.LastCameraPosition = cameraPosition;
-  if (std::hypot(previous.Latitude - measuredLocation.Latitude, previous.Longitude - measuredLocation.Longitude) >
-      VALID_POSITION_OFFSET_FOR_TIME_FIXING)
+  if (std::hypot(previousLocation.Latitude - measuredLocation.Latitude,
+                 previousLocation.Longitude - measuredLocation.Longitude) > VALID_POSITION_OFFSET_FOR_TIME_FIXING)
     _state.AddTimeDetectedPosition(_state.Now());
   _state.AddPosition(measuredLocation, OffsetFromOrigin(measuredLocation, *_state.OriginGeoPosition));
   _state.AddCameraPosition(cameraPosition);

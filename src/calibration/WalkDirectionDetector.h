@@ -20,7 +20,7 @@ class IWalkDirectionDetector {
   virtual void Start() = 0;
   virtual void Stop() = 0;                                     // also deletes all samples
   virtual double GetBearingAccuracy() const = 0;               // degrees
-  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // applies to all detectors
+  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // sets the limit for all detectors
   virtual std::string GetStateForDebug() const = 0;
   virtual JsonMap<std::string> GetShortStateInfo() const = 0;
 };

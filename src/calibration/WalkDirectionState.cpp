@@ -13,7 +13,7 @@ constexpr double DETECTED_TIMES_SECONDS = 10;
 constexpr int MIN_WALK_DISTANCE = 3;  // metres
 
 // Returns the number of samples in ten seconds, in which a user walks about ten metres. Rounds halves to even.
-int SamplesForWalk(double hertz) {
+int SamplesInTenSeconds(double hertz) {
   return static_cast<int>(std::nearbyint(hertz * POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ));
 }
 
@@ -48,20 +48,20 @@ float From360To180(float angle) { return angle < 180 ? angle : angle - 360; }
 }  // namespace
 
 WalkDirectionState::WalkDirectionState()
-    : StartDetection(CurrentClock().UtcNow()), _startSeconds(CurrentClock().MonotonicSeconds()) {}
+    : StartDetection(CurrentClock().UtcNow()), _startedAt(CurrentClock().MonotonicSeconds()) {}
 
 UtcTime WalkDirectionState::Now() const {
-  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _startSeconds);
+  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _startedAt);
 }
 
 int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const {
-  return std::min(SamplesForWalk(Hertz), static_cast<int>(length));
+  return std::min(SamplesInTenSeconds(Hertz), static_cast<int>(length));
 }
 
 void WalkDirectionState::AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition) {
-  const GeoCoordinate last = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
-  if (DistanceInDegrees(last, geoPosition) < VALID_POSITION_OFFSET) return;
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
+  const GeoCoordinate lastPosition = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
+  if (DistanceInDegrees(lastPosition, geoPosition) < VALID_POSITION_OFFSET) return;
+  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
   AddToQueue(GeoPositions, geoPosition, capacity);
   AddToQueue(LocalPositions, localPosition, capacity);
 }
@@ -72,23 +72,23 @@ void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
 }
 
 void WalkDirectionState::AddTimeDetectedPosition(UtcTime time) {
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
-  const bool isFull = capacity <= DetectedPositionTimes.size();
-  if (isFull ||
+  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
+  const bool isQueueFull = capacity <= DetectedPositionTimes.size();
+  if (isQueueFull ||
       (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= DETECTED_TIMES_SECONDS))
     DetectedPositionTimes.pop_front();
   DetectedPositionTimes.push_back(time);
 }
 
 void WalkDirectionState::CalculateHertz() {
-  float rate = 1;
+  float positionsPerSecond = 1;
   if (DetectedPositionTimes.size() >= 2) {
     const double seconds = SecondsBetween(DetectedPositionTimes.front(), DetectedPositionTimes.back());
-    rate = static_cast<float>(1 / (seconds / static_cast<double>(DetectedPositionTimes.size())));
+    positionsPerSecond = static_cast<float>(1 / (seconds / static_cast<double>(DetectedPositionTimes.size())));
   }
-  Hertz = std::max(double(rate), 1.0);
-  HertzWithoutRounding = rate;
-  MaxHertz = std::max(MaxHertz, double(rate));
+  Hertz = std::max(double(positionsPerSecond), 1.0);
+  HertzWithoutRounding = positionsPerSecond;
+  MaxHertz = std::max(MaxHertz, double(positionsPerSecond));
 }
 
 void WalkDirectionState::CountElements() {
@@ -125,8 +125,8 @@ void WalkDirectionState::Update(const DirectionDetectorMath::Result& bearing,
   LastCameraDirection = From360To180(cameraYaw);
   Azimuth = Bearing + (double(LastCameraDirection) - CameraBearing);
 
-  const auto walked = GetRangeElements(LocalPositions);
-  const double distance = Vector2d::Distance(walked.front(), walked.back());
+  const auto walkedPositions = GetRangeElements(LocalPositions);
+  const double distance = Vector2d::Distance(walkedPositions.front(), walkedPositions.back());
   if (std::isnan(Bearing))
     SetInvalid("Bearing is NaN");
   else if (std::isinf(Bearing))

@@ -84,7 +84,7 @@ struct WalkDirectionState {
   int GetCountElementsForProcessing(std::size_t length) const;
 
  private:
-  double _startSeconds;  // monotonic time of StartDetection
+  double _startedAt;  // monotonic time of StartDetection
 };
 PLOM_DESCRIBE(WalkDirectionState, IsValid, GnssDeviceId, GnssDeviceName, HorizontalAccuracy, FixMode, InvalidReason,
               Azimuth, Bearing, BearingError, BearingDistanceRms, BearingSigmaError, BearingAccuracy, BearingQuality,

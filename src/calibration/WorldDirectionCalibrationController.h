@@ -27,9 +27,9 @@ class WorldDirectionCalibrationController : public Component {
   static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; if the first fix is less exact, the user is warned
   static constexpr float WARNING_SECONDS = 8;
 
-  Ref<TextGraphic> DebugInfo;  // its object is the debug panel
-  Ref<TextGraphic> CurrentBearignErrorLimit;
-  Ref<WalkOrientationAdapter> PortraitUiAdapter, LandscapeUiAdapter;
+  Ref<TextGraphic> DebugInfo;  // text of the debug panel
+  Ref<TextGraphic> BearingErrorLimitText;
+  Ref<WalkOrientationAdapter> PortraitControls, LandscapeControls;
   Ref<WorldDirectionCalibrationVisualizatorController> CalibrationVisualizator;
 
   BooleanEvent DetectionDirectionStateEvent;  // false while the walk waits for the receiver, otherwise true
@@ -55,11 +55,11 @@ class WorldDirectionCalibrationController : public Component {
  private:
   bool IsStartDetection() const;
   Routine WaitForReceiver();
-  Routine CheckAccuracy();
-  void Detected(double azimuth, const GnssData& gnssData);
+  Routine CheckFixAccuracy();
+  void AzimuthDetected(double azimuth, const GnssData& gnssData);
   void PathEnded();
   void OnDebugInfo();
-  void WarnOfAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
+  void WarnOfPoorAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;
@@ -67,7 +67,7 @@ class WorldDirectionCalibrationController : public Component {
   Ref<WalkOrientationAdapter> _currentOrientationUi;
   bool _isEndPath = false;
   bool _isDetectionWasTried = false;
-  RoutineHandle _gnssConnectionRoutine, _accuracyCheck;
+  RoutineHandle _gnssConnectionRoutine, _accuracyCheckRoutine;
 };
 
 }  // namespace plom

@@ -21,9 +21,10 @@ struct DirectionDetectorMath {
     double A, B, C;
   };
 
-  // Fits a line to the points. Throws std::out_of_range for fewer than two. If all are equal, the errors are NaN.
+  // Fits a line to the points. Throws std::out_of_range for fewer than two points. If all points are equal, the errors
+  // are NaN.
   static Result GetEstimatedDirection(const std::vector<Vector2d>& ps);
-  // The line through a point, in a direction.
+  // Returns the line through the point (x1, y1) in the direction (ax, ay).
   static Line CanonicalToGeneralLine(double x1, double y1, double ax, double ay);
   static double GetEstimatedBearing(const Vector2d& a, const Vector2d& b);
 };

@@ -25,13 +25,13 @@ struct GnssPathNode {
 };
 PLOM_DESCRIBE(GnssPathNode, HorizontalAccuracy, Position, FixTime, Latitude, Longitude, Altitude, IsTrusted)
 
-// In metres and degrees. Scene points are x and z. The path vectors point from the newest end of the fitted lines to
-// the oldest one.
+// In metres and degrees. Scene points are x and z. GnssPathVector and ScenePathVector point from the newest end of the
+// fitted line to its oldest end.
 struct DirectionUpdateState {
   double Angle = 0;            // from the receiver's path to the camera's, anticlockwise
   double AccuracyDegrees = 0;  // possible error of the receiver's direction
-  double DistanceError = 0;    // between the first points, after the camera's path is rotated
-  double AngleError = 0;       // between the lines from end to end, after the rotation
+  double DistanceError = 0;    // distance between the oldest points of both paths, after the rotation by Angle
+  double AngleError = 0;       // angle between the lines from the newest to the oldest point, after this rotation
   std::vector<GnssPathNode> LocalGnssPath;
   std::vector<Vector2d> ScenePath;         // positions of the antenna
   std::vector<Vector3> SceneRotations;     // Euler angles of the camera
@@ -54,7 +54,7 @@ PLOM_DESCRIBE(DirectionUpdateState, Angle, AccuracyDegrees, DistanceError, Angle
               FractionOfSideMoves, RejectionReasons)
 
 struct DirectionUpdatePath {
-  int Distance = 0;          // this last part of the walk is longer than this, in metres
+  int Distance = 0;          // this part of the walk starts more than this many metres from the end of the walk
   bool Initialized = false;  // true if the walk is long enough for this part
   bool Applied = false;
   int IndexOfFirstNode = 0;
@@ -62,20 +62,20 @@ struct DirectionUpdatePath {
 };
 PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstNode, State)
 
-// A complete walk: the fixes, and the camera's pose at the time of each. SceneAligned is Scene, moved so that the
+// A complete walk: the fixes, and the camera's pose at the time of each fix. SceneAligned is Scene, moved so that the
 // newest point is at the newest node.
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
-  std::vector<Vector2d> Scene;
+  std::vector<Vector2d> Scene;     // positions of the antenna
   std::vector<Vector3> Rotations;  // Euler angles of the camera
   std::vector<float> Headings;
   std::vector<Vector2d> SceneAligned;
 };
 
-// Compares five last parts of the walk: the shortest ones that are longer than 10, 7, 5, 3 and 2 metres.
+// Compares the last part of the walk in up to five lengths: just over 10, 7, 5, 3 and 2 metres.
 std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
 
-// Returns the reliable path with the smallest angle error, or null. Stores in unreliable ones why they were rejected.
+// Returns the reliable path with the smallest angle error, or null. Stores in all other paths why they were rejected.
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity);
 
 // The distance of the points from the line between the ends (root mean square). Empty for fewer than three points.

@@ -11,15 +11,16 @@ namespace {
 
 class LiftHost : public Component {};
 
-constexpr std::ptrdiff_t SAMPLE_COUNT = 8, MAJORITY = 5;  // directions to search for the ground; how many must agree
-constexpr float LEVEL_TOLERANCE = 0.2f;                   // metres; the ground may be uneven
+constexpr std::ptrdiff_t DIRECTION_COUNT = 8, MAJORITY = 5;  // directions to search for the ground; how many must agree
+constexpr float LEVEL_TOLERANCE = 0.2f;                      // metres; the ground may be uneven
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
 
-// A phone is held up to 1.9 m above the feet. If the floor is farther below, it is the floor of a trench.
-float EstimateHeldHeight(float metres) {
-  constexpr float MAX_HEIGHT = 1.9f, USUAL_HEIGHT = 1.5f;
-  return metres > MAX_HEIGHT ? USUAL_HEIGHT : metres;
+// Returns how high the user holds the phone. This is up to 1.9 m above the feet. If the floor is farther below, it is
+// the floor of a trench, and the usual height is returned.
+float EstimateHeldHeight(float heightAboveFloor) {
+  constexpr float MAX_HELD_HEIGHT = 1.9f, USUAL_HELD_HEIGHT = 1.5f;
+  return heightAboveFloor > MAX_HELD_HEIGHT ? USUAL_HELD_HEIGHT : heightAboveFloor;
 }
 
 std::optional<float> FindMajorityLevel(std::vector<float> levels) {
@@ -30,14 +31,14 @@ std::optional<float> FindMajorityLevel(std::vector<float> levels) {
   return count >= MAJORITY ? std::optional(*median) : std::nullopt;
 }
 
-// Returns the level of most surfaces around the user, or the last ground if there is no majority. Counts as the last
-// ground:
+// Returns the level of most surfaces around the user, or lastLevel if there is no majority. These count as surfaces at
+// lastLevel:
 // - directions in which no surface is found
 // - higher surfaces, because they are objects
-// - while the user is on the last ground, lower surfaces, too: the user may be on a bridge
-float UpdateGroundLevel(const std::vector<float>& levelsAround, float floor, float lastLevel) {
-  const bool isOnLastGround = IsSameLevel(floor, lastLevel);
-  std::vector<float> levels(SAMPLE_COUNT, lastLevel);
+// - lower surfaces while the user stands at lastLevel, because the user may be on a bridge
+float UpdateGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastLevel) {
+  const bool isOnLastGround = IsSameLevel(floorLevel, lastLevel);
+  std::vector<float> levels(DIRECTION_COUNT, lastLevel);
   std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
     const bool isIgnored = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
     return isIgnored ? lastLevel : level;
@@ -57,22 +58,24 @@ void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool i
                                   PositionCorrectionMode mode) {
   constexpr float HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS = 3, HEIGHT_ERROR_THRESHOLD_METERS = 0.04f;
   const float seconds = mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
-  if (!gnssData.IsValid() || !gnssData.Altitude || !IsDue(gnssData, seconds, isDistanceThresholdEnabled, mode)) return;
+  if (!gnssData.IsValid() || !gnssData.Altitude ||
+      !IsCorrectionDue(gnssData, seconds, isDistanceThresholdEnabled, mode))
+    return;
 
-  const GeoCoordinate user = FindUser(gnssData);
-  const double altitude = user.Altitude;
+  const GeoCoordinate userLocation = FindUserLocation(gnssData);
+  const double altitude = userLocation.Altitude;
   const auto deltaY = static_cast<float>(
       _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), altitude) - altitude);
-  if (!AcceptFix(gnssData, user, gnssData.MetaInfo.VerticalAccuracy, UP))
+  if (!TryAcceptFix(gnssData, userLocation, gnssData.MetaInfo.VerticalAccuracy, UP))
     return _log->LogTrace("Update height skipped as the scene is more exact");
   if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
 
-  LogStart("Height", gnssData);
+  LogCorrectionStart("Height", gnssData);
   _log->LogTraceFormat("Height from gnss {0} after time offset {1}, after antenna offset {2}", *gnssData.Altitude,
-                       FindAntenna(gnssData).Altitude, altitude);
+                       FindAntennaLocation(gnssData).Altitude, altitude);
   _sceneManager->LiftEllipsoidalRoot(deltaY);
   HeightCorrected.Invoke();
-  SetLastCorrection();
+  StoreLastCorrection();
 }
 
 ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
@@ -90,11 +93,11 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
-  const auto measured = MeasureHeight();
-  if (!measured || !(_lastGroundPosition || measured->IsPlausible())) return;
-  if (_lastGroundPosition) _isTerrainReliable = true;  // from now on, the scene's height follows the ground
-  const float height = measured->AboveGround;
-  if (!IsDue(height)) return;
+  const auto measuredHeight = MeasureHeight();
+  if (!measuredHeight || !(_lastGroundPosition || measuredHeight->IsPlausible())) return;
+  if (_lastGroundPosition) _isTerrainReliable = true;  // the scene's height follows the ground from now on
+  const float height = measuredHeight->AboveGround;
+  if (!IsCorrectionDue(height)) return;
   _userLocationManager->SetUserHeight(height);
   if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->ApplyMeasuredGround(height);
@@ -103,88 +106,95 @@ void ArHeightCorrector::Correct() {
 
 // True if the scene's height may be corrected again: after a walk of 2 m, or at once if the scene was moved or its
 // height is clearly wrong.
-bool ArHeightCorrector::IsDue(float height) const {
+bool ArHeightCorrector::IsCorrectionDue(float height) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
-  return !_lastGroundPosition || !_lastLift ||
-         glm::distance(_camera->Position(), _lastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
-         glm::distance(_sceneManager->GetSceneRootPosition(), _lastLift->SceneRoot) > SCENE_MOVED_METERS ||
+  return !_lastGroundPosition || !_positionsAtLastLift ||
+         glm::distance(_camera->Position(), _positionsAtLastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
+         glm::distance(_sceneManager->GetSceneRootPosition(), _positionsAtLastLift->SceneRoot) > SCENE_MOVED_METERS ||
          (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
 }
 
-void ArHeightCorrector::Jump(const Vector3& jump) {
+void ArHeightCorrector::OnTrackingJumped(const Vector3& jump) {
   constexpr float MAX_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
   if (_lastGroundPosition && glm::length(jump) < MAX_JUMP) *_lastGroundPosition += jump;
 }
 
 std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
-  const Vector3 camera = _camera->Position();
-  const auto floor = _spatialIntersectionDetector->GetIntersection(camera, -UP);
-  if (!floor) return std::nullopt;
-  return PhoneHeight{LevelOf(camera) - FindGround(camera, LevelOf(*floor)), camera.y - floor->y};
+  const Vector3 cameraPosition = _camera->Position();
+  const auto floorPosition = _spatialIntersectionDetector->GetIntersection(cameraPosition, -UP);
+  if (!floorPosition) return std::nullopt;
+  return PhoneHeight{LevelOf(cameraPosition) - FindGroundLevel(cameraPosition, LevelOf(*floorPosition)),
+                     cameraPosition.y - floorPosition->y};
 }
 
-float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
-  constexpr float MIN_WALK = 0.5f;           // metres since the last call
-  constexpr float GROUND_TOLERANCE = 0.1f;   // metres
-  constexpr float TERRAIN_TOLERANCE = 0.5f;  // metres by which the scene's height may be wrong
-  const std::vector<float> levelsAround = FindLevelsAround(camera);
-  float ground = floor;
+float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float floorLevel) {
+  constexpr float MIN_WALKED_DISTANCE = 0.5f;  // metres since the last call
+  constexpr float GROUND_TOLERANCE = 0.1f;     // metres
+  constexpr float TERRAIN_TOLERANCE = 0.5f;    // metres by which the scene's height may be wrong
+  const std::vector<float> levelsAround = FindLevelsAround(cameraPosition);
+  float groundLevel = floorLevel;
   if (const auto majorityLevel = _isMajorityLevelKnown ? std::nullopt : FindMajorityLevel(levelsAround)) {
-    ground = *majorityLevel;
+    groundLevel = *majorityLevel;
     _isMajorityLevelKnown = true;
   } else if (_lastGroundPosition) {
-    ground = FollowGround(levelsAround, camera, floor);
+    groundLevel = FollowGroundLevel(levelsAround, cameraPosition, floorLevel);
   } else if (!_isTerrainReliable) {
-    return LevelOf(camera) - EstimateHeldHeight(LevelOf(camera) - floor);
-  } else if (std::abs(floor) > TERRAIN_TOLERANCE) {
-    ground = 0;
+    return LevelOf(cameraPosition) - EstimateHeldHeight(LevelOf(cameraPosition) - floorLevel);
+  } else if (std::abs(floorLevel) > TERRAIN_TOLERANCE) {
+    groundLevel = 0;
   }
-  const bool isOnGround = std::abs(floor - ground) < GROUND_TOLERANCE;
-  if (!_lastGroundPosition || (isOnGround && glm::distance(SkipY(camera), SkipY(*_lastGroundPosition)) > MIN_WALK))
-    _heldPhoneHeight = EstimateHeldHeight(LevelOf(camera) - std::min(floor, ground));
-  _lastGroundPosition = camera - UP * (LevelOf(camera) - ground);
-  return isOnGround ? floor : ground;
+  const bool isOnGround = std::abs(floorLevel - groundLevel) < GROUND_TOLERANCE;
+  if (!_lastGroundPosition ||
+      (isOnGround && glm::distance(SkipY(cameraPosition), SkipY(*_lastGroundPosition)) > MIN_WALKED_DISTANCE))
+    _heldPhoneHeight = EstimateHeldHeight(LevelOf(cameraPosition) - std::min(floorLevel, groundLevel));
+  _lastGroundPosition = cameraPosition - UP * (LevelOf(cameraPosition) - groundLevel);
+  return isOnGround ? floorLevel : groundLevel;
 }
 
-float ArHeightCorrector::FollowGround(const std::vector<float>& levelsAround, const Vector3& camera, float floor) {
-  constexpr float MAX_LOWERING = 0.4f;  // metres; the user may hold the phone lower than before
-  constexpr float MAX_DISTANCE = 10;    // metres walked without finding the ground
-  const auto isFoundAround = [&](float level) {
+float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition,
+                                           float floorLevel) {
+  constexpr float MAX_PHONE_LOWERING = 0.4f;         // metres; the user may hold the phone lower than before
+  constexpr float MAX_DISTANCE_WITHOUT_GROUND = 10;  // metres
+  const auto isLevelFoundAround = [&](float level) {
     return std::ranges::any_of(levelsAround, [&](float other) { return IsSameLevel(other, level); });
   };
   const float lastLevel = LevelOf(*_lastGroundPosition);
-  const bool hasClimbed =
-      floor > lastLevel && LevelOf(camera) - floor > _heldPhoneHeight - MAX_LOWERING && isFoundAround(floor);
-  const float ground = hasClimbed ? floor : UpdateGroundLevel(levelsAround, floor, lastLevel);
-  if (IsSameLevel(floor, ground) || isFoundAround(ground))
+  const bool hasClimbed = floorLevel > lastLevel &&
+                          LevelOf(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
+                          isLevelFoundAround(floorLevel);
+  const float groundLevel = hasClimbed ? floorLevel : UpdateGroundLevel(levelsAround, floorLevel, lastLevel);
+  if (IsSameLevel(floorLevel, groundLevel) || isLevelFoundAround(groundLevel))
     _groundLossPosition.reset();
   else if (!_groundLossPosition)
-    _groundLossPosition = camera;
-  else if (glm::distance(SkipY(camera), SkipY(*_groundLossPosition)) > MAX_DISTANCE)
-    return floor;
-  return ground;
+    _groundLossPosition = cameraPosition;
+  else if (glm::distance(SkipY(cameraPosition), SkipY(*_groundLossPosition)) > MAX_DISTANCE_WITHOUT_GROUND)
+    return floorLevel;
+  return groundLevel;
 }
 
-std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& camera) const {
-  constexpr float RADIUS = 2, RAY_START = 4;  // metres; rays start above the phone, as it may be in a trench
+std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosition) const {
+  constexpr float SEARCH_RADIUS = 2,
+                  RAY_START_HEIGHT = 4;  // metres; rays start high, above the edges of a trench
   std::vector<float> levels;
-  for (int i = 0; i < SAMPLE_COUNT; ++i) {
-    const Vector3 offset = FromEuler({0, 360.0f * static_cast<float>(i) / SAMPLE_COUNT, 0}) * FORWARD * RADIUS;
-    const auto floor = _spatialIntersectionDetector->GetIntersection(camera + offset + UP * RAY_START, -UP);
-    if (floor) levels.push_back(LevelOf(*floor));
+  for (int i = 0; i < DIRECTION_COUNT; ++i) {
+    const Vector3 offset =
+        FromEuler({0, 360.0f * static_cast<float>(i) / DIRECTION_COUNT, 0}) * FORWARD * SEARCH_RADIUS;
+    const auto surface =
+        _spatialIntersectionDetector->GetIntersection(cameraPosition + offset + UP * RAY_START_HEIGHT, -UP);
+    if (surface) levels.push_back(LevelOf(*surface));
   }
   return levels;
 }
 
 void ArHeightCorrector::LiftScene(float drift, float height) {
-  _lastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
+  _positionsAtLastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
   _host->StopAllRoutines();  // the new movement starts where the last one has stopped
-  Task<> lifting(_sceneManager->LiftSceneRootWithAnimation(drift));
-  lifting.ContinueWith([this, height](const Task<>& task) {
+  Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(drift));
+  liftTask.ContinueWith([this, height](const Task<>& task) {
     task.Wait();
     HeightCorrected.Invoke(height);
   });
-  _liftRoutine = RunCoroutine(lifting, *_host);
+  _liftRoutine = RunCoroutine(liftTask, *_host);
 }
 
 }  // namespace plom

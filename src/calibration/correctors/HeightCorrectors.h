@@ -43,10 +43,10 @@ class ArHeightCorrector {
 
   void Correct();
   // Returns the phone's heights, or empty if tracking has found no surface below the phone. Call this regularly, even
-  // while nothing is corrected: otherwise, it cannot distinguish the ground from a trench.
+  // while nothing is corrected: otherwise, the corrector cannot distinguish the ground from a trench.
   std::optional<PhoneHeight> MeasureHeight();
   // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
-  void ForceNextCorrection() { _lastLift.reset(); }
+  void ForceNextCorrection() { _positionsAtLastLift.reset(); }
   // Deletes the stored ground. Call this if the ground's position has changed, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
@@ -59,21 +59,22 @@ class ArHeightCorrector {
     ResetGround();
     _isTerrainReliable = false;
   }
-  // After a calibration, the scene's terrain is assumed to be at the height of the street.
+  // Call this after a calibration. From then on, the scene's terrain is assumed to be at the height of the street.
   void Calibrated() { _isTerrainReliable = true; }
-  // Tracking has corrected its map by this vector. If the jump is short, the stored ground moves with the map.
-  void Jump(const Vector3& jump);
+  // Call this when tracking has corrected its map by this vector. If the jump is short, moves the stored ground with
+  // the map.
+  void OnTrackingJumped(const Vector3& jump);
 
  private:
-  bool IsDue(float height) const;
+  bool IsCorrectionDue(float height) const;
   // Levels are metres above the terrain. The floor is the surface below the phone.
   float LevelOf(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
-  float FindGround(const Vector3& camera, float floor);
-  // Returns the new level of a ground that was found before. `around` has the levels of the surfaces around the user.
-  float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
-  std::vector<float> FindLevelsAround(const Vector3& camera) const;  // leaves out directions without a surface
+  float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);
+  // Returns the current level of the ground that an earlier call has found.
+  float FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
+  std::vector<float> FindLevelsAround(const Vector3& cameraPosition) const;  // leaves out directions without a surface
   void LiftScene(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
@@ -87,11 +88,12 @@ class ArHeightCorrector {
   struct Positions {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Positions> _lastLift;          // when the last movement of the scene began
-  std::optional<Vector3> _lastGroundPosition;  // point of the ground below the phone
-  float _heldPhoneHeight = 0;                  // metres above the ground, when the user last walked on it
-  std::optional<Vector3> _groundLossPosition;  // camera position where the ground was no longer found
-  // Both are false when tracking starts. As long as they are, any floor may be the ground.
+  std::optional<Positions> _positionsAtLastLift;  // positions when the last vertical movement of the scene began
+  std::optional<Vector3> _lastGroundPosition;     // point of the ground below the phone
+  float _heldPhoneHeight = 0;                     // metres above the ground, when the user last walked on it
+  std::optional<Vector3> _groundLossPosition;     // camera position where the ground was no longer found
+  // Both are false at first, and after a new origin of tracking. While both are false, any floor below the phone may
+  // count as the ground.
   bool _isMajorityLevelKnown = false, _isTerrainReliable = false;
 };
 

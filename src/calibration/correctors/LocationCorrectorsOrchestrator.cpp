@@ -31,20 +31,20 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   ThrowIfEmpty(_directionCorrector, "directionCorrector");
   ThrowIfEmpty(_arHeightCorrector, "arHeightCorrector");
   ThrowIfEmpty(_gnssHeightCorrector, "gnssHeightCorrector");
-  const auto forward = [this](auto& from, const auto& to) {
+  const auto forwardEvent = [this](auto& from, const auto& to) {
     _subscriptions.push_back(from.Subscribe([&to](const auto&... arguments) { to.Invoke(arguments...); }));
   };
-  forward(_positionCorrector->PositionMeasured, OnPositionMeasured);
-  forward(_positionCorrector->PositionCorrected, OnPositionCorrected);
-  forward(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
-  forward(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
-  forward(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
-  forward(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
+  forwardEvent(_positionCorrector->PositionMeasured, OnPositionMeasured);
+  forwardEvent(_positionCorrector->PositionCorrected, OnPositionCorrected);
+  forwardEvent(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
+  forwardEvent(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
+  forwardEvent(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
+  forwardEvent(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_trackingWatch->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
   _subscriptions.push_back(
       _trackingWatch->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
   _subscriptions.push_back(_trackingWatch->Jumped.Subscribe([this](const Vector3& jump) {
-    _arHeightCorrector->Jump(jump);
+    _arHeightCorrector->OnTrackingJumped(jump);
     _directionCorrector->ResetPath();
   }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
@@ -84,14 +84,14 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     return;
   // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
   // loss of tracking, uses the first later fix, even at the same position.
-  const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX_TOLERANCE;
+  const bool isNewerFix = fix.MeasuredAt > _previousFixMeasuredAt + SAME_FIX_TOLERANCE;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isLater && (_acceptsNextFix || _previousMeasuredAt < steadySince))) {
+      (isNewerFix && (_acceptsNextFix || _previousFixMeasuredAt < steadySince))) {
     _acceptsNextFix = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
-    _previousMeasuredAt = fix.MeasuredAt;
+    _previousFixMeasuredAt = fix.MeasuredAt;
     _isFixPending = true;
     _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
@@ -105,7 +105,7 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
   return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _gnssManager->GetStatus() != GnssStatus::Disconnected;
 }
 
-// Returns true at most once a second. If positions are not corrected, always returns true.
+// Returns true at most once a second. If the correction of positions is disabled, always returns true.
 bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;
@@ -114,20 +114,23 @@ bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
 }
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
-  const std::shared_ptr<const DebugState> state = _debugState;  // keeps the state alive if a listener replaces it
-  const bool isLost = _trackingWatch->IsLost();
-  if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
-    _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
-                                 state->DirectionCorrectionSuccessTimingSeconds,
-                                 state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
-                                 state->DirectionCorrectionSeverity);
-  if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
-    _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
-                                state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
-  if (!isLost && _isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
-      (state->HeightCorrectionTimingSeconds == 0) == isRealTime)
-    _gnssHeightCorrector->Correct(fix, state->HeightCorrectionTimingSeconds,
-                                  state->IsHeightCorrectionDistanceThresholdEnabled, state->HeightCorrectionMode);
+  const std::shared_ptr<const DebugState> debugState = _debugState;  // keeps the state alive if a listener replaces it
+  const bool isTrackingLost = _trackingWatch->IsLost();
+  if (!isTrackingLost && debugState->IsDirectionCorrectionEnabled &&
+      (debugState->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+    _directionCorrector->Correct(fix, debugState->DirectionCorrectionTimingSeconds,
+                                 debugState->DirectionCorrectionSuccessTimingSeconds,
+                                 debugState->IsDirectionCorrectionDistanceThresholdEnabled,
+                                 debugState->DirectionCorrectionMode, debugState->DirectionCorrectionSeverity);
+  if (debugState->IsPositionCorrectionEnabled && (debugState->PositionCorrectionTimingSeconds == 0) == isRealTime)
+    _positionCorrector->Correct(fix, debugState->PositionCorrectionTimingSeconds,
+                                debugState->IsPositionCorrectionDistanceThresholdEnabled,
+                                debugState->PositionCorrectionMode);
+  if (!isTrackingLost && _isGnssElevationEnabled && debugState->IsHeightCorrectionEnabled &&
+      (debugState->HeightCorrectionTimingSeconds == 0) == isRealTime)
+    _gnssHeightCorrector->Correct(fix, debugState->HeightCorrectionTimingSeconds,
+                                  debugState->IsHeightCorrectionDistanceThresholdEnabled,
+                                  debugState->HeightCorrectionMode);
 }
 
 // Runs once a second, even without new fixes: the receiver may report the same position while the user climbs into a

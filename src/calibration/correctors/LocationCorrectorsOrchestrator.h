@@ -19,7 +19,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
                                  std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector);
   ~LocationCorrectorsOrchestrator() override { Stop(); }
 
-  Event<> OnPositionMeasured;  // a receiver has measured the user's position, whether or not the scene was wrong
+  Event<> OnPositionMeasured;  // raised when a fix has given the user's position, even if the scene was right
 
   void Start() override;
   void Stop() override;
@@ -33,7 +33,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->ForceNextCorrection();  // until now, the user's height may have been that of a pole
+    _arHeightCorrector->ForceNextCorrection();  // until now, the phone may have been at another height, on a pole
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
@@ -46,12 +46,12 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
 
  private:
   void UpdateLocation();
-  // Accepts the next fix even if its position is the same. A receiver that does not move may always report one
-  // position.
+  // Uses the next fix even if it has the same position: a receiver that does not move may always report one position.
   void AcceptNextFix() { _acceptsNextFix = true; }
   bool HasExternalReceiver() const;
   bool IsCorrectionDue();
-  // Correctors with a timing of 0 are called with each fix (isRealTime), the others once a second.
+  // With isRealTime, calls only the correctors whose timing is 0, which run with each fix. Otherwise, calls the other
+  // correctors, which run once a second.
   void CorrectWithGnssData(const GnssData& fix, bool isRealTime);
   void CorrectArHeight();
 
@@ -65,7 +65,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // owns the timer
   bool _isPaused = true;
-  double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the last fix that was used
+  double _previousLatitude = 0, _previousLongitude = 0, _previousFixMeasuredAt = 0;  // of the last fix that was used
   bool _acceptsNextFix = true;
   bool _isFixPending = false;                                           // for the correctors that run once a second
   double _lastCorrectionAt = -std::numeric_limits<double>::infinity();  // monotonic seconds

@@ -11,7 +11,9 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  Event<> PositionMeasured;  // raised for each fix to whose position the scene or the camera can be moved
+  // Raised for each fix that is due, even if it corrects nothing. Not raised if the scene must be reloaded before it
+  // can be moved.
+  Event<> PositionMeasured;
   Event<> BeforeStartCorrection;
   Event<> PositionCorrected;                                          // also raised after ReloadSceneRequested
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene

@@ -12,42 +12,43 @@ class AdjustmentScreenTest : public CalibrationTest {
     Menu->Initialize({.HeightValue = 170,
                       .DirectionValue = -40,
                       .VerticalDriftResolver = [this] { return Drift; },
-                      .MeasureHeight = [this] { return Measured; },
+                      .MeasureHeight = [this] { return MeasuredHeight; },
                       .MeasurementSystem = system});
-    const auto report = [this](const char* what) {
-      return [this, what](float change) { Reported.push_back(Format("{0} {1:F1}", what, change)); };
+    const auto createReporter = [this](const char* eventName) {
+      return [this, eventName](float change) { ReportedEvents.push_back(Format("{0} {1:F1}", eventName, change)); };
     };
-    Menu->OnHeightAdjustmentDone.AddListener(&*Owner, report("height"));
-    Menu->OnRotationAdjustmentDone.AddListener(&*Owner, report("direction"));
-    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, report("measured"));
-    Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& offset) { Moved += offset; });
-    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner, [this] { Reported.emplace_back("close"); });
-    Menu->OnConfirmed.AddListener(&*Owner, [this] { Reported.emplace_back("confirmed"); });
+    Menu->OnHeightAdjustmentDone.AddListener(&*Owner, createReporter("height"));
+    Menu->OnRotationAdjustmentDone.AddListener(&*Owner, createReporter("direction"));
+    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, createReporter("measured"));
+    Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& offset) { TotalMovement += offset; });
+    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner,
+                                                              [this] { ReportedEvents.emplace_back("close"); });
+    Menu->OnConfirmed.AddListener(&*Owner, [this] { ReportedEvents.emplace_back("confirmed"); });
     Rig.RunFrames(3);
   }
 
   Ref<AdjustmentCalibrationMenuController> Menu;
   float Drift = 0;
-  std::optional<float> Measured;
-  std::vector<std::string> Reported;
-  Vector3 Moved{0};
+  std::optional<float> MeasuredHeight;
+  std::vector<std::string> ReportedEvents;
+  Vector3 TotalMovement{0};
 };
 
 TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
   OpenMenu();
-  EXPECT_TRUE(Reported.empty());
+  EXPECT_TRUE(ReportedEvents.empty());
   EXPECT_EQ(Menu->HeightLabel->Text(), "170CM");
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
   Menu->HeightSliderController->SetSliderValue(180);
   Menu->DirectionSliderController->SetSliderValue(-42.5f);
-  Measured = 1.5f;
+  MeasuredHeight = 1.5f;
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(Menu->HeightLabel->Text(), "150CM");
   Menu->HeightSliderController->SetSliderValue(151);
-  Measured.reset();  // the ground is not found: the height stays as it was set
+  MeasuredHeight.reset();  // the ground is not found: the height stays as it was set
   Location->SetUserHeight(1.6f);
   Menu->OnAutoHeightAdjustButtonClicked();
-  EXPECT_EQ(Reported,
+  EXPECT_EQ(ReportedEvents,
             (std::vector<std::string>{"height 10.0", "direction -2.5", "measured 1.5", "height 1.0", "measured 1.6"}));
   EXPECT_EQ(Toasts->Texts.size(), 2u);
   EXPECT_NE(Toasts->Texts.front(), Toasts->Texts.back());
@@ -59,36 +60,36 @@ TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
     Wait(6);
     Drag({200, 500}, {225, 550});
   }
-  EXPECT_TRUE(Reported.empty());
-  EXPECT_TRUE(NearlyEqual(Moved, {0.4f, 0, 0.8f})) << Moved.x << " " << Moved.z;
+  EXPECT_TRUE(ReportedEvents.empty());
+  EXPECT_TRUE(NearlyEqual(TotalMovement, {0.4f, 0, 0.8f})) << TotalMovement.x << " " << TotalMovement.z;
   Wait(9);
-  EXPECT_EQ(Reported.at(0), "close");
+  EXPECT_EQ(ReportedEvents.at(0), "close");
 }
 
 // A drag by a quarter of a millimetre moves the scene by one centimetre. A tap must not move it.
 TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
   OpenMenu();
   LayOutNow(*Screen);
-  const Vector2 scale = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
-  const auto touch = [&](double secondsBefore, double secondsAfter) {
-    Moved = Vector3(0);
-    Reported.clear();
-    for (const Vector2& start : {Vector2(200, 500), scale}) {
-      const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
+  const Vector2 sliderCentre = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
+  const auto dragOneMillimetre = [&](double secondsBefore, double secondsAfter) {
+    TotalMovement = Vector3(0);
+    ReportedEvents.clear();
+    for (const Vector2& start : {Vector2(200, 500), sliderCentre}) {
+      const Vector2 target = start + Vector2(PixelsPerMillimetre(), 0);
       Rig.Press(start);
       Wait(secondsBefore);
-      Rig.MoveTo(beside);
+      Rig.MoveTo(target);
       Wait(secondsAfter);
-      Rig.Lift(beside);
+      Rig.Lift(target);
     }
   };
-  touch(0.1, 0);
-  EXPECT_EQ(Moved, Vector3(0));
-  EXPECT_TRUE(Reported.empty());
+  dragOneMillimetre(0.1, 0);
+  EXPECT_EQ(TotalMovement, Vector3(0));
+  EXPECT_TRUE(ReportedEvents.empty());
   for (const auto& [secondsBefore, secondsAfter] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
-    touch(secondsBefore, secondsAfter);
-    EXPECT_NEAR(Moved.x, 0.04f, 1e-3f) << secondsBefore;
-    EXPECT_EQ(Reported.size(), 1u) << secondsBefore;
+    dragOneMillimetre(secondsBefore, secondsAfter);
+    EXPECT_NEAR(TotalMovement.x, 0.04f, 1e-3f) << secondsBefore;
+    EXPECT_EQ(ReportedEvents.size(), 1u) << secondsBefore;
   }
 }
 
@@ -97,7 +98,7 @@ TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
   OpenMenu();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Wait(0.2);
-  Measured = 1.5f;
+  MeasuredHeight = 1.5f;
   const std::vector<std::function<void()>> corrections{
       [&] { Menu->HeightSliderController->SetSliderValue(180); },
       [&] { Menu->DirectionSliderController->SetSliderValue(20); },
@@ -107,15 +108,15 @@ TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
       [&] { Menu->OnAutoHeightAdjustButtonClicked(); },
       [&] { Menu->OnFixVerticalDriftButtonClicked(); },
   };
-  Menu->OnFixVerticalDriftRequested.AddListener(&*Owner, [this] { Reported.emplace_back("drift corrected"); });
-  for (const auto& correct : corrections) {
+  Menu->OnFixVerticalDriftRequested.AddListener(&*Owner, [this] { ReportedEvents.emplace_back("drift corrected"); });
+  for (const auto& correction : corrections) {
     Toasts->Texts.clear();
-    correct();
+    correction();
     ASSERT_FALSE(Toasts->Texts.empty());
     EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
   }
-  EXPECT_TRUE(Reported.empty());
-  EXPECT_EQ(Moved, Vector3(0));
+  EXPECT_TRUE(ReportedEvents.empty());
+  EXPECT_EQ(TotalMovement, Vector3(0));
   EXPECT_EQ(Menu->HeightSliderController->SliderControl->Value, 170);
   EXPECT_EQ(Menu->DirectionSliderController->SliderControl->Value, -40);
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");

@@ -9,9 +9,9 @@
 namespace plom {
 
 struct OptionsInMemory : IApplicationOptionsStore {
-  std::optional<ApplicationOptionsDto> Saved;
-  void Save(const ApplicationOptionsDto& options) override { Saved = options; }
-  std::optional<ApplicationOptionsDto> Load() override { return Saved; }
+  std::optional<ApplicationOptionsDto> SavedOptions;
+  void Save(const ApplicationOptionsDto& options) override { SavedOptions = options; }
+  std::optional<ApplicationOptionsDto> Load() override { return SavedOptions; }
 };
 
 class CalibrationTest : public SiteTest {
@@ -19,23 +19,23 @@ class CalibrationTest : public SiteTest {
   CalibrationTest() {
     Run(Options->LoadOptions());
     Accuracy = &Owner->Object().Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // stores what the tests set, but measures nothing
+    Accuracy->SetEnabled(false);  // the tests set the accuracy, so it must not be measured
   }
 
-  void Open(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
-            bool isFirst = true) {
+  void OpenCalibration(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
+                       bool isFirstCalibration = true) {
     ApplicationOptionsViewModel options = Options->GetOptions();
     options.GnssMode = Gnss->Mode = mode;
     options.DirectionCalibration = method;
     Options->UpdateOptions(options);
     Screen = Instantiate(BuildCalibrationScreen, "Calibration");
     Manager = Screen->Get<MobileCalibrationManager>();
-    Manager->Init({.TimeMachine = Machine,
+    Manager->Init({.TimeMachine = PoseHistory,
                    .AntennaOffsetDetector = Antenna,
                    .ApplicationOptionsManager = Options,
                    .DebugState = std::make_shared<DebugState>()});
     Manager->OnCalibrationFinished.AddListener(&*Owner, [this](const CalibrationResult& result) { Result = result; });
-    Manager->StartCalibration(isFirst);
+    Manager->StartCalibration(isFirstCalibration);
   }
   bool WaitForStep(CalibrationStep step) {
     return Rig.RunUntil([&] { return Manager->CurrentState() == step; }, 20);
