@@ -875,7 +875,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceDuringQuestion) {
       ASSERT_TRUE(Submitted.Geometry);
       const auto* line = dynamic_cast<const LineDto*>(Submitted.Geometry.get());
       const PointDto placedPoint = line ? line->Points.at(0) : dynamic_cast<const PointDto&>(*Submitted.Geometry);
-      EXPECT_NEAR(Between(LocationOf(placed), DataCollectionUtils::GetCoordinates(aimedPosition)), 0, CENTIMETRE)
+      EXPECT_NEAR(Between(LocationOf(placedPoint), DataCollectionUtils::GetCoordinates(aimedPosition)), 0, CENTIMETRE)
           << ToText(type) << (isAiming ? " aimed at" : "");
     }
 }
@@ -896,8 +896,9 @@ TEST_F(PlacementTest, PlacesAtTargetBeforePointerArrives) {
         type == ObjectType::Line ? LocationOf(SubmitLine().at(0)) : LocationOf(SubmitPoint());
     Wait(3);
     EXPECT_GT(Between(placedLocation, UserLocation()), 8);
-    EXPECT_NEAR(Between(placed, DataCollectionUtils::GetCoordinates(FindComponent<TemplatePointer>()->Position())), 0,
-                0.1);
+    EXPECT_NEAR(
+        Between(placedLocation, DataCollectionUtils::GetCoordinates(FindComponent<TemplatePointer>()->Position())), 0,
+        0.1);
   }
 }
 
@@ -1221,7 +1222,7 @@ TEST_F(PlacementTest, KeepsUnknownHeightUntilMeasured) {
     const Vector3 point = Scene->GeoCoordinateToWorld(location);
     return GeoCoordinate(
         location.Latitude, location.Longitude,
-        Scene->GetEllipsoidalHeightOfThePoint(point, 0) - Scene->HeightAboveTrueGround(point) + metres);
+        Scene->GetEllipsoidalHeightOfThePoint(point, 0) - Scene->HeightAboveTrueGround(point) + heightAboveGround);
   };
   for (const std::optional<double>& unknownHeight :
        {std::optional<double>(), std::optional(9999.0), std::optional(-999.0)}) {
