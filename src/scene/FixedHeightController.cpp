@@ -12,36 +12,38 @@ void AbstractSceneHeightOffsetter::FixedSceneHeight() {
 }
 
 void RelatedUserHeightOffsetter::Reset() {
-  User().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
+  GetLocationManager().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
 }
 
-void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneAboveGround) {
-  // Metres. A pole is in a trench if the depth exceeds the first limit: smaller depths may be measurement errors. After
-  // that, the second limit is enough, so that the user may lift the pole a little.
-  constexpr float MIN_DEPTH_TO_ENTER = 0.25f, MIN_DEPTH_TO_STAY = 0.15f;
-  const float depth = _elevationPoleHeight - phoneAboveGround;
-  _trenchDepth = depth > (_trenchDepth > 0 ? MIN_DEPTH_TO_STAY : MIN_DEPTH_TO_ENTER) ? depth : 0;
+void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneHeight) {
+  // Metres. The pole counts as standing in a trench as soon as the measured depth exceeds TRENCH_START_DEPTH, because
+  // smaller depths may be measurement errors. This lasts until the depth falls to TRENCH_END_DEPTH, so that the user
+  // may lift the pole a little.
+  constexpr float TRENCH_START_DEPTH = 0.25f, TRENCH_END_DEPTH = 0.15f;
+  const float measuredDepth = _elevationPoleHeight - phoneHeight;
+  _trenchDepth = measuredDepth > (_trenchDepth > 0 ? TRENCH_END_DEPTH : TRENCH_START_DEPTH) ? measuredDepth : 0;
 }
 
 void FixedHeightController::OnCreated() {
   auto& scene = SingletonOf<ISceneReferenceFrame>();
-  auto& location = SingletonOf<IUserLocationManager>();
-  _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
-  _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
+  auto& locationManager = SingletonOf<IUserLocationManager>();
+  _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, locationManager);
+  _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, locationManager);
   SingletonOf<SceneReferenceFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerEllipsoidalRoot);
   StartTimer("UpdateTrenchDepth", 1, 1, [this] {
     if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
-    if (const auto height = MeasureHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*height);
+    if (const auto phoneHeight = MeasureHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*phoneHeight);
   });
 }
 
-// Called when the receiver's heights are no longer used: objects with an absolute height now move with the ground. If
-// the user has bent down, the ground is too low, and will lift these objects when the user stands up. So they are
-// lowered by the same distance first. With a pole, the ground is always at its true height.
+// Called when the receiver's heights are no longer used. From then on, objects with an absolute height move with the
+// ground. If the user has bent down, the ground is too low, and will lift these objects when the user stands up. So
+// this function lowers them by the same distance first. With a pole, this is not needed: the ground is at its true
+// height.
 void FixedHeightController::LowerEllipsoidalRoot() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
-  if (const auto height = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*height));
+  if (const auto phoneHeight = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*phoneHeight));
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
@@ -54,7 +56,8 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
   if (nextOffsetter != std::exchange(_currentOffsetter, nextOffsetter)) _needsOffsetterReset = true;
 }
 
-// Keeps the ground at its fixed distance below the camera. Waits while tracking is lost, as heights are unknown.
+// Keeps the ground at its fixed distance below the camera. Does nothing while tracking is lost, because heights are
+// unknown then.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
   if (std::exchange(_needsOffsetterReset, false)) _currentOffsetter->Reset();

@@ -11,7 +11,7 @@ void GroundLift::UpdateFlatGround(const Terrain& terrain) {
     SetFlatGroundOffset(*terrain.HeightAboveStart);
 }
 
-float GroundLift::ApplyMeasurement(float groundHeight, const Terrain& terrain) {
+float GroundLift::ApplyMeasuredHeight(float groundHeight, const Terrain& terrain) {
   UpdateFlatGround(terrain);
   if (terrain.HeightAboveStart) return groundHeight - *terrain.HeightAboveStart;
   if (!terrain.IsReliefShown) SetFlatGroundOffset(groundHeight);
@@ -20,8 +20,8 @@ float GroundLift::ApplyMeasurement(float groundHeight, const Terrain& terrain) {
 
 // Ignores changes below 1 cm, because thousands of objects move with the flat ground.
 void GroundLift::SetFlatGroundOffset(float metres) {
-  constexpr float MIN_CHANGE = 0.01f;  // metres
-  if (std::abs(metres - _flatGroundOffset) >= MIN_CHANGE) _flatGroundOffset = metres;
+  constexpr float MIN_OFFSET_CHANGE = 0.01f;  // metres
+  if (std::abs(metres - _flatGroundOffset) >= MIN_OFFSET_CHANGE) _flatGroundOffset = metres;
 }
 
 }  // namespace plom

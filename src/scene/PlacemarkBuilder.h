@@ -28,10 +28,10 @@ class PlacemarkBuilder {
   // because the ellipsoid's height in the scene has changed since the placemark was built.
   bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
   // True if the placemark has an absolute height, and the ellipsoid has risen or sunk by over 20 cm since the build.
-  // ellipsoidHeight is the ellipsoid's present height above the true ground, in metres.
-  static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
+  // ellipsoidHeight is the ellipsoid's current height above the true ground, in metres.
+  static bool IsAbsoluteHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // Applies the scene's render mode. If the mode is only for underground placemarks, all others stay as they are.
-  void ApplyPresentRenderMode(const PlacemarkRef& placemark) const;
+  void ApplyCurrentRenderMode(const PlacemarkRef& placemark) const;
 
  private:
   PlacemarkRefPtr BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,

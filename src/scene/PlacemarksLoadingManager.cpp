@@ -18,7 +18,7 @@ namespace {
 constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the load's centre to each side; shapes are cut there
 
 // At this company's site, placemarks are so close together that they are loaded within a smaller radius.
-constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
+constexpr std::string_view SMALL_RADIUS_COMPANY = "tovek";
 
 // Returns the shape's vertices with their heights. Clipping needs them, as it interpolates the height at each cut.
 template <class Shape>
@@ -53,13 +53,13 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
   if (record->IsPoint()) {
     if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
-      const auto singlePoint = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
-      singlePoint->GeometryType = GeometryType::Point;
-      singlePoint->Geometry = point;
-      singlePoint->Latitude = point->Latitude;
-      singlePoint->Longitude = point->Longitude;
-      singlePoint->Altitude = ShownHeight(*record, *point);
-      parts.push_back(singlePoint);
+      const auto pointRecord = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
+      pointRecord->GeometryType = GeometryType::Point;
+      pointRecord->Geometry = point;
+      pointRecord->Latitude = point->Latitude;
+      pointRecord->Longitude = point->Longitude;
+      pointRecord->Altitude = ShownHeight(*record, *point);
+      parts.push_back(pointRecord);
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
@@ -90,16 +90,17 @@ double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate&
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
   const std::vector<PointGeometry>* vertices = line ? &line->Points : area ? &area->Points : nullptr;
   if (!vertices || vertices->empty()) return glm::length(offsetTo(record.Latitude, record.Longitude));
-  // For an area, the search starts with the side from the last vertex to the first one, which closes the outline.
-  glm::dvec2 from = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
-  if (line) from = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
-  double nearestDistance = glm::length(from);
+  // The outline of an area is closed, so its first side starts at the last vertex. A line starts at its first vertex.
+  glm::dvec2 segmentStart = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
+  if (line) segmentStart = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
+  double nearestDistance = glm::length(segmentStart);
   for (const PointGeometry& vertex : *vertices) {
-    const glm::dvec2 to = offsetTo(vertex.Latitude, vertex.Longitude), segment = to - from;
+    const glm::dvec2 segmentEnd = offsetTo(vertex.Latitude, vertex.Longitude), segment = segmentEnd - segmentStart;
     const double lengthSquared = glm::dot(segment, segment);
-    const double ratio = lengthSquared > 0 ? std::clamp(-glm::dot(from, segment) / lengthSquared, 0.0, 1.0) : 0;
-    nearestDistance = std::min(nearestDistance, glm::length(from + segment * ratio));
-    from = to;
+    const double ratioAlongSegment =
+        lengthSquared > 0 ? std::clamp(-glm::dot(segmentStart, segment) / lengthSquared, 0.0, 1.0) : 0;
+    nearestDistance = std::min(nearestDistance, glm::length(segmentStart + segment * ratioAlongSegment));
+    segmentStart = segmentEnd;
   }
   return nearestDistance;
 }
@@ -133,36 +134,36 @@ ILog& Log() {
 }
 
 // Splits the records of a response into their parts, and clips lines and areas to the square round the centre. If the
-// response is incomplete, "cached" has the old records: those that are missing in the response are added to the result.
-// May run on any thread.
+// response is incomplete, cachedRecords has the old records: those that are missing in the response are added to the
+// result. May run on any thread.
 PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& response,
-                               const PlacemarksLoadingManager::Placemarks& cached, const GeoCoordinate& centre) {
+                               const PlacemarksLoadingManager::Placemarks& cachedRecords, const GeoCoordinate& centre) {
   const GeoBoundingBox clippingBox = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-  PreparedRecords prepared;
+  PreparedRecords preparedRecords;
   std::unordered_set<std::string> idsInResponse;
   for (const PlacemarkPtr& record : response) {
-    if (!cached.empty()) idsInResponse.insert(record->UniqueId());
-    prepared.LayersInResponse.insert(record->SceneLayer);
-    PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
+    if (!cachedRecords.empty()) idsInResponse.insert(record->UniqueId());
+    preparedRecords.LayersInResponse.insert(record->SceneLayer);
+    PlacemarksLoadingManager::Placemarks& parts = preparedRecords.Records[record->SceneLayer];
     try {
       if (record->IsGeometryEmpty()) {
         Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
-        prepared.SkippedIds.push_back(record->UniqueId());
+        preparedRecords.SkippedIds.push_back(record->UniqueId());
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
-          prepared.MultiGeometryIds.push_back(record->UniqueId());
+          preparedRecords.MultiGeometryIds.push_back(record->UniqueId());
         SplitIntoParts(record, clippingBox, parts);
       } else {
         parts.push_back(record);
       }
     } catch (...) {
       Log().LogException(std::current_exception());
-      prepared.SkippedIds.push_back(record->UniqueId());
+      preparedRecords.SkippedIds.push_back(record->UniqueId());
     }
   }
-  for (const PlacemarkPtr& record : cached)
-    if (!idsInResponse.contains(record->UniqueId())) prepared.Records[record->SceneLayer].push_back(record);
-  return prepared;
+  for (const PlacemarkPtr& record : cachedRecords)
+    if (!idsInResponse.contains(record->UniqueId())) preparedRecords.Records[record->SceneLayer].push_back(record);
+  return preparedRecords;
 }
 
 }  // namespace
@@ -170,12 +171,12 @@ PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& respo
 PlacemarksLoadingManager::PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext)
     : _companiesApiClient(std::move(companiesApiClient)), _session(std::move(executionContext)) {}
 
-bool PlacemarksLoadingManager::IsSmallSite() const {
-  return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_SITE_COMPANY);
+bool PlacemarksLoadingManager::UsesSmallRadius() const {
+  return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_RADIUS_COMPANY);
 }
 
-int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return IsSmallSite() ? 50 : 120; }
-float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return IsSmallSite() ? 30 : 45; }
+int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return UsesSmallRadius() ? 50 : 120; }
+float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return UsesSmallRadius() ? 30 : 45; }
 
 bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
   return GpsUtils::GetDistance(_newestCentre, location) > double(GetPreloadRadiusMeters());
@@ -183,19 +184,19 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
 
 SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, const std::string& teamSlug,
                                               const GeoCoordinate& location) {
-  const std::string team = TeamKey(companySlug, teamSlug);
-  if (team != _cachedTeam) _cache.clear();
-  if (team != _cachedTeam || NeedLoad(location)) _newestCentre = location;
-  _cachedTeam = team;
+  const std::string teamKey = TeamKey(companySlug, teamSlug);
+  if (teamKey != _cachedTeamKey) _cache.clear();
+  if (teamKey != _cachedTeamKey || NeedLoad(location)) _newestCentre = location;
+  _cachedTeamKey = teamKey;
   return {++_newestLoadNumber, companySlug, teamSlug, _newestCentre, nullptr};
 }
 
 // ---- the cache ----
 
 bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.Centre == _newestCentre &&
-         cached->second.LoadNumber > cached->second.InvalidatedAt;
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.Centre == _newestCentre &&
+         cachedLayer->second.LoadNumber > cachedLayer->second.InvalidatedAtLoad;
 }
 
 bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
@@ -203,18 +204,18 @@ bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
 }
 
 bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.IsMissingInResponse;
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.IsMissingInResponse;
 }
 
 bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& location) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.Centre &&
-         GpsUtils::GetDistance(*cached->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.Centre &&
+         GpsUtils::GetDistance(*cachedLayer->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
              GetRequestRadiusMeters();
 }
 
-void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
+void PlacemarksLoadingManager::CacheRecord(const PlacemarkPtr& record) {
   Remove(*record);
   _cache[record->SceneLayer].Records.push_back(record);
 }
@@ -222,33 +223,33 @@ void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
 void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
   const std::string id = record.UniqueId();
   std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
-  _userChanges[id] = _newestLoadNumber;
+  _userChangedRecords[id] = _newestLoadNumber;
   Invalidate(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoadNumber; }
+void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAtLoad = _newestLoadNumber; }
 
-bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_userChanges.empty()) return false;  // saves time: creating the id is slow, and most users change nothing
-  const auto changed = _userChanges.find(record.UniqueId());
-  return changed != _userChanges.end() && changed->second >= loadNumber;
+bool PlacemarksLoadingManager::WasChangedSinceLoad(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
+  if (_userChangedRecords.empty()) return false;  // saves time: creating the id is slow, and most users change nothing
+  const auto userChange = _userChangedRecords.find(record.UniqueId());
+  return userChange != _userChangedRecords.end() && userChange->second >= loadNumber;
 }
 
-void PlacemarksLoadingManager::Store(const SceneLoad& load, const Guid& layer, Placemarks records, bool isComplete,
-                                     bool isMissingInResponse) {
+void PlacemarksLoadingManager::CacheResponse(const SceneLoad& load, const Guid& layer, Placemarks records,
+                                             bool isResponseComplete, bool isMissingInResponse) {
   CachedLayer& cachedLayer = _cache[layer];
   if (load.Number < cachedLayer.LoadNumber) return;
-  const auto isUserChange = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
+  const auto isUserChange = [&](const PlacemarkPtr& record) { return WasChangedSinceLoad(*record, load.Number); };
   std::erase_if(records, isUserChange);
   std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), isUserChange);
   cachedLayer.Records = std::move(records);
   cachedLayer.LoadNumber = load.Number;
   cachedLayer.LoadedAt = Moment::Now();
   cachedLayer.IsMissingInResponse = isMissingInResponse;
-  if (isComplete)
+  if (isResponseComplete)
     cachedLayer.Centre = load.Centre;
   else
-    cachedLayer.InvalidatedAt = std::max(cachedLayer.InvalidatedAt, load.Number);
+    cachedLayer.InvalidatedAtLoad = std::max(cachedLayer.InvalidatedAtLoad, load.Number);
 }
 
 // ---- requests ----
@@ -260,8 +261,9 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
   std::ranges::copy_if(layers, std::back_inserter(outdatedLayers),
                        [&](const Guid& layer) { return !IsCacheUpToDate(layer); });
   if (!outdatedLayers.empty()) {
-    const bool isUpdate = std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLoaded(layer); });
-    const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || isUpdate);
+    const bool areLayersLoaded =
+        std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLoaded(layer); });
+    const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || areLayersLoaded);
     co_yield loading;
   }
   const auto placemarks = AsTask(GetCachedPlacemarks(load, layers));
@@ -271,22 +273,23 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCachedPlacemarks(
     SceneLoad load, std::vector<Guid> layers) const {
-  Placemarks records, fromOtherCentres;
+  Placemarks records, recordsFromOtherCentres;
   for (const Guid& layer : layers) {
-    const auto cached = _cache.find(layer);
-    if (cached == _cache.end()) continue;
-    Placemarks& target = cached->second.Centre == load.Centre ? records : fromOtherCentres;
-    target.insert(target.end(), cached->second.Records.begin(), cached->second.Records.end());
+    const auto cachedLayer = _cache.find(layer);
+    if (cachedLayer == _cache.end()) continue;
+    Placemarks& targetRecords = cachedLayer->second.Centre == load.Centre ? records : recordsFromOtherCentres;
+    targetRecords.insert(targetRecords.end(), cachedLayer->second.Records.begin(), cachedLayer->second.Records.end());
   }
-  const auto sorting = RunJob([records = std::move(records), fromOtherCentres, centre = load.Centre]() mutable {
-    const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-    std::ranges::copy_if(fromOtherCentres, std::back_inserter(records),
-                         [&](const PlacemarkPtr& record) { return IntersectsBox(*record, box); });
-    SortByDistance(records, centre);
-    return std::move(records);
-  });
-  co_yield Operation(sorting);
-  co_yield sorting->Result();
+  const auto sortingJob =
+      RunJob([records = std::move(records), recordsFromOtherCentres, centre = load.Centre]() mutable {
+        const GeoBoundingBox clippingBox = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
+        std::ranges::copy_if(recordsFromOtherCentres, std::back_inserter(records),
+                             [&](const PlacemarkPtr& record) { return IntersectsBox(*record, clippingBox); });
+        SortByDistance(records, centre);
+        return std::move(records);
+      });
+  co_yield Operation(sortingJob);
+  co_yield sortingJob->Result();
 }
 
 Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
@@ -295,22 +298,23 @@ Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> l
   const PlacemarksSearchResultPtr response = search.Result();
   _symbolsCache.AddSymbols(response->Symbols);
   // The response is incomplete if some data sources were not available.
-  const bool isComplete = response->Status == PlacemarksSearchStatus::Success;
+  const bool isResponseComplete = response->Status == PlacemarksSearchStatus::Success;
   Placemarks cachedRecords;
   for (const Guid& layer : layers)
-    if (!isComplete)
+    if (!isResponseComplete)
       cachedRecords.insert(cachedRecords.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
   // Clips the shapes on another thread, as an outline may cross the edge of the loaded square thousands of times.
-  const auto preparing = RunJob([response, cachedRecords, centre = load.Centre] {
+  const auto preparingJob = RunJob([response, cachedRecords, centre = load.Centre] {
     return PrepareRecords(response->PlacemarkBaseDataList, cachedRecords, centre);
   });
-  co_yield Operation(preparing);
-  PreparedRecords prepared = preparing->Result();
-  WarnAboutMissingRecords(prepared.SkippedIds);
-  _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeam) co_return;  // drops records of the previous team
+  co_yield Operation(preparingJob);
+  PreparedRecords preparedRecords = preparingJob->Result();
+  WarnAboutMissingRecords(preparedRecords.SkippedIds);
+  _multiGeometryIds.insert(preparedRecords.MultiGeometryIds.begin(), preparedRecords.MultiGeometryIds.end());
+  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeamKey) co_return;  // ignores responses for the previous team
   for (const Guid& layer : layers)
-    Store(load, layer, std::move(prepared.Records[layer]), isComplete, !prepared.LayersInResponse.contains(layer));
+    CacheResponse(load, layer, std::move(preparedRecords.Records[layer]), isResponseComplete,
+                  !preparedRecords.LayersInResponse.contains(layer));
 }
 
 RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,

@@ -1,4 +1,4 @@
-// Stores which layers the user has switched on, separately for each team. These choices stay when the office adds or
+// Stores which layers the user has switched on, separately for each team. These choices stay when the company adds or
 // removes layers.
 #pragma once
 
@@ -26,7 +26,7 @@ class SceneLayersManager : public Component, public ISceneLayersManager {
     CompanyPtr Company;  // as it was when the options were last updated
   };
   TeamChoice& ActiveTeamChoice() const;  // updates the choice first if the company's layers have changed
-  void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);
+  void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousLayers);
 
   mutable std::list<TeamChoice> _teamChoices;
 };

@@ -15,7 +15,7 @@ namespace plom {
 
 class SceneManager : public SceneReferenceFrame, public ISceneManager {
  public:
-  // The parameter provides the terrain and heights.
+  // landscapeApiFacade provides the terrain and its heights.
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
 
   Ref<ILoaderController> Loader;                   // overlay that is visible while a scene loads; may be null
@@ -24,10 +24,10 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // If a part of the scene cannot be loaded, this is logged, and the other parts are shown.
+  // If a part of the scene cannot be loaded, this function logs the failure and shows the other parts.
   RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
   void CleanScene() override;
-  // Like CleanScene(), but also stops the present load, and the automatic loads while the user walks.
+  // Like CleanScene(), but also stops the current load, and the automatic loads while the user walks.
   void StopAndCleanScene();
   bool IsClearScene() const override { return _isClearScene; }
   // True if the height of the ground above the ellipsoid is unknown, and the scene has objects with an absolute height:
@@ -51,7 +51,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   RenderMode GetCurrentRenderMode() const override { return _renderMode; }
   void SetRenderMode(RenderMode mode, bool justForUnderground) override;
   bool IsSurfaceFlat() const override { return !IsReliefShown(); }
-  void SetLandscapeMode(bool showRelief) override { ChooseRelief(showRelief); }
+  void SetLandscapeMode(bool showRelief) override { SetReliefChosen(showRelief); }
   void ToggleLandscapeMode() override { SetLandscapeMode(!IsReliefChosen()); }
   SurfaceGridMode GetCurrentSurfaceGridMode() const override { return _surfaceGridMode; }
   void SetSurfaceGridMode(SurfaceGridMode mode) override;
@@ -75,8 +75,8 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // Yields the height of the ground above the ellipsoid in metres: from the service, or else from the terrain. Yields
   // nullopt if neither knows it.
   RoutineOf<std::optional<float>> FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate);
-  // Yields true if all placemarks were loaded and built. If cached ones are shown, this ends early with false, and the
-  // request continues until the next load.
+  // Yields true if all placemarks were loaded and built. If cached placemarks are shown, this routine ends early with
+  // false, and the request continues until the next load.
   RoutineOf<bool> ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet = false);
   // True if placemarks must be built again because heights were corrected. Always false in the first ten seconds after
   // the start of a build.
@@ -85,7 +85,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void StartAutoLoadTimer();
   void CheckAutoLoad();
   Routine LoadMissingData(bool needsPlacemarks);
-  Routine Preload();
+  Routine PreloadScene();
   Routine RebuildPlacemarks();  // after heights were corrected
   // Loads the tags near the load's centre. Repeats failed requests until the next load.
   void LoadTags(const SceneLoad& load);
@@ -98,7 +98,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
   SceneLoad _newestLoad;  // of the whole scene, not of single layers
-  RoutineHandle _loadingTags, _reloadingTags;
+  RoutineHandle _tagLoadRoutine, _tagReloadRoutine;
   bool _isWaitingForTags = false;  // true until the first request for tags has succeeded or failed
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
@@ -112,7 +112,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // above the ground.
   bool _wasTerrainComplete = false;
   bool _isGroundHeightKnown = false;  // otherwise objects with an absolute height may be at a wrong height
-  double _lastBuildAt = 0;            // start of the last build of placemarks, in monotonic seconds
+  double _lastBuildStartedAt = 0;     // start of the last build of placemarks, in monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
   FailureLogThrottle _logThrottle;

@@ -9,12 +9,12 @@ namespace plom {
 
 class SceneReferenceFrame : public Component, public virtual ISceneReferenceFrame, public IEllipsoidDataDetector {
  public:
-  // The parameter provides the terrain.
+  // landscapeApiFacade provides the terrain.
   explicit SceneReferenceFrame(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
   void OnCreated() override;
 
-  // Starts a new scene at this location. The camera was there when it had the given position and Euler angles, and the
-  // azimuth is the direction in which it looked.
+  // Places the scene's origin at this location, where the camera had the given position and Euler angles.
+  // azimuthDegrees is the direction in which the camera looked.
   void ResetOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
                    const Vector3& cameraEuler);
 
@@ -61,13 +61,14 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
   void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
-  // While the receiver's heights are used, LiftSceneRoot() does not move objects with an absolute height. It does move
-  // them as long as a copy of the returned token exists.
+  // As long as a copy of the returned token exists, LiftSceneRoot() also moves objects with an absolute height. Without
+  // a token, it does not move them while the receiver's heights are used.
   [[nodiscard]] std::shared_ptr<void> CoupleHeights();
   // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
   // longer used.
   Event<> GnssHeightsLost;
-  // True if objects with an absolute height are moved only by heights from the receiver.
+  // True if the user has chosen the receiver's heights, and the receiver has not stopped sending them. Objects with an
+  // absolute height follow these heights then.
   bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areGnssHeightsAvailable; }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
@@ -84,22 +85,22 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   bool IsEllipsoidPlaced() const { return _isEllipsoidPlaced; }
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
-  void ChooseRelief(bool isChosen);
+  void SetReliefChosen(bool isChosen);
   void UpdateFlatGround();  // moves it to the terrain's height at the user
 
  private:
   void UpdateRelief();
   // Returns the terrain's height at the camera, and whether the relief is shown.
   GroundLift::Terrain TerrainAtUser() const;
-  // Returns the height of the true ground at the scene's start, in the world.
-  float StartGroundHeight() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
+  // Returns the y of the true ground at the scene's start, in the world.
+  float GroundHeightAtStart() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
   Routine LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float));
-  // True if the user has chosen the receiver's heights, even while it sends none. If so, the surface offset is ignored:
-  // it is older than the receiver's last height, and the user cannot change it.
+  // True if the user has chosen the receiver's heights, even while the receiver sends none. The surface offset is
+  // ignored then: the receiver's last height is newer, and the user cannot change the offset.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
   template <class Change>
-  void ApplyHeightChange(const Change& change);
+  void ChangeHeightSource(const Change& change);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
@@ -116,7 +117,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   float _ellipsoidalHeight = 0;  // local y of the ellipsoid in metres, without the surface offset
   bool _isEllipsoidPlaced = true;
   float _surfaceOffset = 0;
-  std::weak_ptr<void> _couplingToken;
+  std::weak_ptr<void> _heightCouplingToken;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
   bool _areGnssHeightsAvailable = true;

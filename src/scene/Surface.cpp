@@ -8,19 +8,20 @@
 namespace plom {
 
 MaterialPtr CreateGroundMaterial() {
-  constexpr int SIDE = 64, LINE = 2;  // pixels
-  constexpr Colour GROUND{0.5f, 0.52f, 0.55f, 1};
-  Image image(SIDE, SIDE, GROUND);
-  for (int i = 0; i < SIDE; ++i)
-    for (int line = 0; line < LINE; ++line) {
-      image.Set(i, line, WHITE);
-      image.Set(line, i, WHITE);
+  constexpr int TEXTURE_PIXELS = 64, LINE_PIXELS = 2;
+  constexpr Colour GROUND_COLOUR{0.5f, 0.52f, 0.55f, 1};
+  Image image(TEXTURE_PIXELS, TEXTURE_PIXELS, GROUND_COLOUR);
+  for (int i = 0; i < TEXTURE_PIXELS; ++i)
+    for (int lineOffset = 0; lineOffset < LINE_PIXELS; ++lineOffset) {
+      image.Set(i, lineOffset, WHITE);
+      image.Set(lineOffset, i, WHITE);
     }
-  auto ground = std::make_shared<Material>("Standard");
-  ground->SetMainColour(CLEAR);
-  ground->SetRenderQueue(QUEUE_TRANSPARENT - 100);
-  ground->SetMainTexture(std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
-  return ground;
+  auto groundMaterial = std::make_shared<Material>("Standard");
+  groundMaterial->SetMainColour(CLEAR);
+  groundMaterial->SetRenderQueue(QUEUE_TRANSPARENT - 100);
+  groundMaterial->SetMainTexture(
+      std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
+  return groundMaterial;
 }
 
 void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize) {
@@ -38,7 +39,7 @@ void Surface::SetHeights(std::vector<float> heights, int gridSize) {
   if (gridSize < 2 || heights.size() != static_cast<std::size_t>(gridSize) * static_cast<std::size_t>(gridSize))
     throw std::invalid_argument("The heights of a terrain tile do not form a square grid.");
   _heights = std::move(heights);
-  _gridSize = gridSize;
+  _heightGridSize = gridSize;
 }
 
 void Surface::BuildMesh() {
@@ -50,7 +51,7 @@ void Surface::BuildMesh() {
       Vector3 vertex =
           NorthWestCorner() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
       if (_isElevated)
-        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _gridSize);
+        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _heightGridSize);
       mesh.Positions.push_back(vertex);
       mesh.Uv0.emplace_back(vertex.x / _sideLength + 0.5f, vertex.z / _sideLength + 0.5f, 0, 0);
     }
@@ -75,17 +76,18 @@ void Surface::FlattenMesh() {
   BuildMesh();
 }
 
-std::optional<float> Surface::FindRelief(const Vector3& worldPoint) const {
-  const Vector3 local = Object().ToLocal(worldPoint);
-  if (std::abs(local.x) > _sideLength / 2 || std::abs(local.z) > _sideLength / 2) return std::nullopt;
-  return _heights.empty() ? 0
-                          : CustomRayCast::GetHeightAtPoint(local, NorthWestCorner(), _heights, _sideLength, _gridSize);
+std::optional<float> Surface::FindReliefHeight(const Vector3& worldPoint) const {
+  const Vector3 localPoint = Object().ToLocal(worldPoint);
+  if (std::abs(localPoint.x) > _sideLength / 2 || std::abs(localPoint.z) > _sideLength / 2) return std::nullopt;
+  return _heights.empty()
+             ? 0
+             : CustomRayCast::GetHeightAtPoint(localPoint, NorthWestCorner(), _heights, _sideLength, _heightGridSize);
 }
 
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
-  const std::optional<float> relief = FindRelief(worldPoint);
-  if (!relief) return std::nullopt;
-  return Vector3(worldPoint.x, Object().Position().y + (_isElevated ? *relief : 0), worldPoint.z);
+  const std::optional<float> reliefHeight = FindReliefHeight(worldPoint);
+  if (!reliefHeight) return std::nullopt;
+  return Vector3(worldPoint.x, Object().Position().y + (_isElevated ? *reliefHeight : 0), worldPoint.z);
 }
 
 Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
@@ -96,8 +98,8 @@ void Surface::ChangeSurfaceGridMode(SurfaceGridMode mode) {
   if (mode == SurfaceGridMode::Radius) _materials.Default->SetShader("Custom/Radius Clipping");
   if (mode == SurfaceGridMode::Visible) _materials.Default->SetShader("Standard");
   _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? CLEAR : WHITE);
-  const bool isFading = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
-  Object().Get<MeshRenderer>()->SetSharedMaterial(isFading ? _materials.Default : _materials.RadiusClipping);
+  const bool usesDefaultMaterial = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
+  Object().Get<MeshRenderer>()->SetSharedMaterial(usesDefaultMaterial ? _materials.Default : _materials.RadiusClipping);
 }
 
 bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {

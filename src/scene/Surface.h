@@ -31,7 +31,7 @@ class Surface : public Component, public ISurface {
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override;
   // Returns the height of the ground above the object in metres, or nullopt outside the tile. The height is the same
   // while the mesh is flat.
-  std::optional<float> FindRelief(const Vector3& worldPoint) const;
+  std::optional<float> FindReliefHeight(const Vector3& worldPoint) const;
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
@@ -44,7 +44,7 @@ class Surface : public Component, public ISurface {
   float _sideLength = 0;
   int _meshGridSize = SIZE_LOW_POLY_GRID;
   std::vector<float> _heights;
-  int _gridSize = 0;
+  int _heightGridSize = 0;
   bool _isElevated = false;
 };
 

@@ -7,8 +7,10 @@
 
 namespace plom {
 
-// How objects are drawn while a virtual pit is open: only the parts inside it (PitViewClippingMode), or all parts that
-// are visible through its opening and not deeper than the pit (PortalMode). Without a pit it is TransparentMode.
+// How objects are drawn.
+// - TransparentMode: completely, because no virtual pit is open.
+// - PitViewClippingMode: only the parts inside the pit.
+// - PortalMode: all parts that are visible through the pit's opening and not deeper than the pit.
 enum class RenderMode { TransparentMode, PitViewClippingMode, PortalMode };
 PLOM_DESCRIBE_ENUM(RenderMode, TransparentMode, PitViewClippingMode, PortalMode)
 
@@ -24,8 +26,8 @@ class ISceneDisplay {
  public:
   virtual ~ISceneDisplay() = default;
 
-  // The mode defines if objects are visible, or their marks on the ground, or both. The type defines how the marks
-  // look.
+  // SceneMode defines if objects are visible, or their marks on the ground, or both. ProjectionType defines how the
+  // marks look.
   virtual SceneMode GetCurrentProjectionsMode() const = 0;
   virtual void ChangeProjectionMode(SceneMode mode) = 0;
   virtual ProjectionType GetCurrentProjectionType() const = 0;

@@ -17,21 +17,21 @@ PLOM_DESCRIBE_ENUM(LayersGroup, All, Map3D, Cube3D)
 
 class SceneLayersOptions {
  public:
-  // Throws std::invalid_argument if the team is empty. All groups are empty at first.
+  // Throws std::invalid_argument if teamSlug is empty. At first, no group has layers.
   SceneLayersOptions(const Guid& companyId, std::string teamSlug);
 
   const Guid& CompanyId() const { return _companyId; }
   const std::string& TeamSlug() const { return _teamSlug; }
   bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // ignores the letter case of the slug
 
-  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Offered; }
-  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Active; }
+  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _layersByGroup.at(group).OfferedLayers; }
+  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _layersByGroup.at(group).ActiveLayers; }
   void SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers);
 
  private:
   struct Layers {
-    std::vector<Guid> Offered;
-    std::vector<Guid> Active;
+    std::vector<Guid> OfferedLayers;
+    std::vector<Guid> ActiveLayers;
   };
   Guid _companyId;
   std::string _teamSlug;

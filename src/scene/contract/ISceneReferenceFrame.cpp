@@ -5,9 +5,9 @@
 namespace plom {
 
 void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
-  const float height = HeightAboveTrueGround(MainCamera().Position());
+  const float cameraHeight = HeightAboveTrueGround(MainCamera().Position());
   move();
-  if (const float drift = ApplyMeasuredGround(height); drift != 0) LiftSceneRoot(drift);
+  if (const float drift = ApplyMeasuredGround(cameraHeight); drift != 0) LiftSceneRoot(drift);
 }
 
 }  // namespace plom

@@ -35,8 +35,10 @@ class ISceneReferenceFrame : public ISceneRootPose {
   // Returns the height above the true ground, even while it is drawn flat. Use this for heights that are stored, and
   // for objects with an absolute height.
   virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
-  // Returns the point's height above the true ground if the object is a child of the ellipsoidal root, which means that
-  // its height is absolute. For other objects, returns the height above the ground as it is drawn.
+  // Returns the point's height in metres above the ground:
+  // - above the true ground if the object has an absolute height, which means that it is a child of the ellipsoidal
+  //   root
+  // - above the ground as it is drawn for all other objects
   float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
     return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
                                                            : HeightAboveShownGround(point);
@@ -69,8 +71,8 @@ class ISceneReferenceFrame : public ISceneRootPose {
   // Moves the scene so that the user is at this coordinate. With compensateLandscapeDifference, the user stays at the
   // same height above the ground.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
-  // Moves the scene horizontally. The offset is in the axes of the world if relatedToCamera is true, otherwise in those
-  // of the camera.
+  // Moves the scene horizontally. If relatedToCamera is true, the offset is in the world's axes, otherwise in the
+  // camera's axes.
   virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
   // Runs a function that moves the scene horizontally, and then keeps the user at the same height above the ground.
   void MoveAlongGround(const std::function<void()>& move);
@@ -79,10 +81,12 @@ class ISceneReferenceFrame : public ISceneRootPose {
   virtual void LiftEllipsoidalRoot(float metres) = 0;
   virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
 
-  // Call this with the measured distance from the camera down to the ground. It moves the flat ground by the height
-  // that the user has climbed. The rest is drift, which is returned: the caller must lift the scene by it.
+  // Moves the flat ground by the height that the user has climbed. metresBelowCamera is the measured distance from the
+  // camera down to the ground. The rest of the height difference is drift, which is returned: the caller must lift the
+  // scene by it.
   [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
-  // Returns only the drift: how much higher the camera is above the true ground than expected. It is 0 without terrain.
+  // Returns the drift without moving anything: how much higher the camera is above the true ground than expected. The
+  // drift is 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
   virtual void UpdateSurfaceOffset(float metres) = 0;  // sets how far objects with an absolute height are lowered
   virtual void OnGnssModeChanged(GnssMode mode) = 0;

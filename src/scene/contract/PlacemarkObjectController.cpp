@@ -11,10 +11,11 @@ void PlacemarkObjectController::OnFirstFrame() {
     if (part) AddFocusListener(*part, *this);
 }
 
-// Uses a timer, because a routine would stop if the whole scene is hidden.
-void PlacemarkObjectController::ChangeFocus(bool isFocused) {
-  constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes over
-  StartTimer("Object", DELAY_SECONDS, [this, isFocused] {
+// Shows or hides the object after a short delay. Uses a timer, because a routine would stop if the whole scene is
+// hidden.
+void PlacemarkObjectController::ShowOrHideObject(bool isFocused) {
+  constexpr double FOCUS_DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes over
+  StartTimer("Object", FOCUS_DELAY_SECONDS, [this, isFocused] {
     if (!_placemarkObject) return;
     const auto* controller = _placemarkObject->Get<PlacemarkController>();
     _placemarkObject->SetActive(isFocused && !(controller && controller->HasHighlightedCopy()));

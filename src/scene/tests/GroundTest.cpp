@@ -24,7 +24,7 @@ TEST(GroundLift, DistinguishesClimbFromDrift) {
   GroundLift lift;
   for (const auto& step : steps) {
     SCOPED_TRACE(step.Description);
-    EXPECT_NEAR(lift.ApplyMeasurement(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
+    EXPECT_NEAR(lift.ApplyMeasuredHeight(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
     EXPECT_NEAR(lift.FlatGroundOffset(), step.FlatGroundOffset, 1e-5f);
   }
 }

@@ -285,7 +285,7 @@ TEST_F(ValveRowTest, KeepsOldPlacemarksUntilReplaced) {
   ASSERT_TRUE(Load());
   const PlacemarkRefs before = Placemarks->GetAllPlacemasks();
   // Marks all placemarks as built without terrain, so that they are built again.
-  for (const PlacemarkRefPtr& placemark : before) placemark->PointsWithoutTerrain = 5;
+  for (const PlacemarkRefPtr& placemark : before) placemark->PointCountWithoutTerrain = 5;
   const auto isOld = [&](const PlacemarkRefPtr& placemark) {
     return std::ranges::find(before, placemark) != before.end();
   };
