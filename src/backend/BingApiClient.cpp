@@ -13,7 +13,7 @@ constexpr const char* BOUNDS_URL =
     "REST/v1/Elevation/Bounds?bounds={minLatitude},{minLongitude},{maxLatitude},{maxLongitude}&rows={rows}&cols={cols}"
     "&key={key}&heights={heights}";
 
-std::vector<float> ReadHeights(const std::string& response, std::string_view member) {
+std::vector<float> ParseHeights(const std::string& response, std::string_view memberName) {
   const auto firstElementOf = [](const JsonValue& list) {
     std::optional<JsonValue> element;
     list.ForEachElement([&](const JsonValue& value) { element = element ? element : value; });
@@ -22,36 +22,36 @@ std::vector<float> ReadHeights(const std::string& response, std::string_view mem
   };
   const JsonDocument document(response);
   const JsonValue resources = firstElementOf(document.Root().Required("resourceSets")).Required("resources");
-  return firstElementOf(resources).Required(member).As<std::vector<float>>();
+  return firstElementOf(resources).Required(memberName).As<std::vector<float>>();
 }
 
-RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> requesting, std::string_view member) {
-  const auto task = AsTask(std::move(requesting));
+RoutineOf<float> LoadFirstHeight(RoutineOf<HttpResponsePtr> heightRequest, std::string_view memberName) {
+  const auto task = AsTask(std::move(heightRequest));
   co_yield task.Run();
-  const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
+  const std::vector<float> heights = ParseHeights(task.Result()->Body, memberName);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
-RoutineOf<ElevationData> ReadGrid(RoutineOf<HttpResponsePtr> requesting, int gridSize) {
+RoutineOf<ElevationData> LoadHeightGrid(RoutineOf<HttpResponsePtr> gridRequest, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
-  const auto task = AsTask(std::move(requesting));
+  const auto task = AsTask(std::move(gridRequest));
   co_yield task.Run();
-  ElevationData data;
-  data.Columns = data.Rows = gridSize + 1;
-  data.Heights = ReadHeights(task.Result()->Body, "elevations");
-  if (data.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
-  const auto [lowest, highest] = std::minmax_element(data.Heights.begin(), data.Heights.end());
-  data.Min = *lowest;
-  data.Max = *highest;
-  co_yield std::move(data);
+  ElevationData grid;
+  grid.Columns = grid.Rows = gridSize + 1;
+  grid.Heights = ParseHeights(task.Result()->Body, "elevations");
+  if (grid.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
+  const auto [lowest, highest] = std::minmax_element(grid.Heights.begin(), grid.Heights.end());
+  grid.Min = *lowest;
+  grid.Max = *highest;
+  co_yield std::move(grid);
 }
 
-RestRequest PointRequest(const char* resource, const GeoCoordinate& coordinate, const char* heights) {
-  return {.Resource = resource,
+RestRequest BuildPointRequest(const char* urlTemplate, const GeoCoordinate& coordinate, const char* heightReference) {
+  return {.Resource = urlTemplate,
           .Parameters = {{"latitude", NumberText(coordinate.Latitude)},
                          {"longitude", NumberText(coordinate.Longitude)},
-                         {"heights", heights}},
+                         {"heights", heightReference}},
           .IsAuthorized = false};
 }
 
@@ -62,29 +62,29 @@ BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext
               {{"key", std::move(bingApiKey)}}) {}
 
 RoutineOf<float> BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
+  return LoadFirstHeight(_client.Send(BuildPointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
 }
 
 RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude,
                                                                 double maxLatitude, double maxLongitude, int gridSize,
                                                                 ElevationType elevationType) const {
-  const std::string sideLength = std::to_string(gridSize + 1);
-  return ReadGrid(
+  const std::string pointsPerSide = std::to_string(gridSize + 1);
+  return LoadHeightGrid(
       _client.Send({.Resource = BOUNDS_URL,
                     .Parameters = {{"minLatitude", NumberText(minLatitude)},
                                    {"minLongitude", NumberText(minLongitude)},
                                    {"maxLatitude", NumberText(maxLatitude)},
                                    {"maxLongitude", NumberText(maxLongitude)},
-                                   {"rows", sideLength},
-                                   {"cols", sideLength},
+                                   {"rows", pointsPerSide},
+                                   {"cols", pointsPerSide},
                                    {"heights", elevationType == ElevationType::Orthometric ? "seaLevel" : "ellipsoid"}},
                     .IsAuthorized = false}),
       gridSize);

@@ -31,21 +31,22 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
-constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
-constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
+constexpr const char* RADIUS_SEARCH_LOG_FORMAT = "Get {0} placemarks in radius with data size {1}";
+constexpr const char* BBOX_SEARCH_LOG_FORMAT = "Get {0} placemarks in bounding box with data size {1}";
 
-RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
-                          std::string body) {
+RestRequest BuildSearchRequest(const char* urlTemplate, const std::string& companySlug, const std::string& teamSlug,
+                               std::string body) {
   return {.Method = "POST",
-          .Resource = resource,
+          .Resource = urlTemplate,
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
           .IsIdempotent = true};
 }
 
-// Removes records without geometry. If one of them stayed in the list, no placemark would be loaded.
-void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
+// Removes null records and placemarks with an empty multi-geometry. A single one of them would make loading fail for
+// all placemarks of the response.
+void RemovePlacemarksWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
     const std::string id = placemark ? placemark->Id : "without data";
@@ -57,29 +58,31 @@ void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks
 
 PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILog& log) {
   const auto result = std::make_shared<PlacemarksSearchResult>(ParseResponse<PlacemarksSearchResult>(jsonResponse));
-  RemoveWithoutGeometry(result->PlacemarkBaseDataList, log);
+  RemovePlacemarksWithoutGeometry(result->PlacemarkBaseDataList, log);
   return result;
 }
 
-// Sends an authorized request with HttpRequest's connection timeout, which RestClient::Send would switch off. As this
-// is a coroutine, a missing argument makes the routine fail when it runs, and not the call.
-RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
-  const auto sending =
+// Sends an authorized request that fails if no connection is ready within HttpRequest::ConnectTimeoutSeconds.
+// RestClient::Send has no such timeout. If a required argument is missing, the routine throws when it runs, not when it
+// is created.
+RoutineOf<HttpResponsePtr> SendWithConnectTimeout(RestClient client, RestRequest request) {
+  const auto sendTask =
       AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
-  co_yield sending.Run();
-  co_yield sending.Result();
+  co_yield sendTask.Run();
+  co_yield sendTask.Result();
 }
 
-// Parses the response on a pool thread, because thousands of placemarks take longer than a frame.
-RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
+// Runs the search and parses the response on a pool thread, because parsing thousands of placemarks takes longer than a
+// frame.
+RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
                                                        const char* logFormat) {
-  const auto task = AsTask(std::move(sending));
+  const auto task = AsTask(std::move(searchRequest));
   co_yield task.Run();
-  const auto parsing = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
-  co_yield Operation(parsing);
+  const auto parseJob = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
+  co_yield Operation(parseJob);
   PlacemarksSearchResultPtr result;
   try {
-    result = parsing->Result();
+    result = parseJob->Result();
   } catch (...) {
     std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
   }
@@ -87,9 +90,9 @@ RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr
   co_yield result;
 }
 
-RoutineOf<PlacemarksSearchResultPtr> ParseOnMainThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
+RoutineOf<PlacemarksSearchResultPtr> ParseOnMainThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
                                                        const char* logFormat) {
-  const auto task = AsTask(std::move(sending));
+  const auto task = AsTask(std::move(searchRequest));
   co_yield task.Run();
   const PlacemarksSearchResultPtr result = ParseSearchResult(task.Result()->Body, *log);
   log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
@@ -115,37 +118,37 @@ RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, co
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
   return ParseOnPoolThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
-      RADIUS_SEARCH_DONE);
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInRadiusRequest search,
     const std::vector<std::string>& layers) const {
   search.Layers.emplace();
-  for (const std::string& text : layers) {
-    const auto layer = Guid::Parse(text);
-    if (!layer) throw std::invalid_argument("\"" + text + "\" is not a layer id.");
-    search.Layers->push_back(*layer);
+  for (const std::string& layerIdText : layers) {
+    const auto layerId = Guid::Parse(layerIdText);
+    if (!layerId) throw std::invalid_argument("\"" + layerIdText + "\" is not a layer id.");
+    search.Layers->push_back(*layerId);
   }
   return ParseOnMainThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
-      RADIUS_SEARCH_DONE);
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBoxDelayed(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
   return ParseOnPoolThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
-      BBOX_SEARCH_DONE);
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
+      BBOX_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBox(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInBboxRequest& search) const {
-  RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
+  RestRequest request = BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  return ParseOnPoolThread(SendWithTimeouts(_client, std::move(request)), _log, BBOX_SEARCH_DONE);
+  return ParseOnPoolThread(SendWithConnectTimeout(_client, std::move(request)), _log, BBOX_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& companySlug,

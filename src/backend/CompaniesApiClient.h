@@ -20,8 +20,8 @@ class CompaniesApiClient {
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
                                                                     const std::string& teamSlug,
                                                                     const PlacemarkSearchInRadiusRequest& search) const;
-  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. The layers are ids as text; throws
-  // std::invalid_argument if one of them is not a valid id.
+  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. Searches only the given layers,
+  // which are ids as text. Throws std::invalid_argument if one of these ids is invalid.
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadius(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              PlacemarkSearchInRadiusRequest search,
@@ -40,7 +40,7 @@ class CompaniesApiClient {
     double Longitude = 0;
     double Azimuth = 0;  // degrees
     std::string DeviceId;
-    std::string ScreenshotUrl;  // URLs of uploaded files; may be empty
+    std::string ScreenshotUrl;  // this URL and the next one may be empty
     std::string VoiceRecordingUrl;
     std::string TextMessage;
     std::string VideoRecord;

@@ -11,7 +11,7 @@ namespace {
 constexpr double TIMEOUT_REQUEST = 30;                // seconds
 constexpr double GET_TILE_DATA_TIMEOUT_REQUEST = 40;  // seconds
 
-constexpr const char* API_TILE_DATA =
+constexpr const char* API_TILE_DATA_URL =
     "/api/geodata/{companySlug}/tiledata/{tileId}/{dataType}?defaultQuality={defaultQuality}&api-version={api-version}"
     "&customProviderId={customProviderId}";
 constexpr const char* API_OSM_BUILDINGS_URL =
@@ -29,22 +29,22 @@ constexpr const char* ELLIPSOIDAL_ELEVATION_URL =
 constexpr const char* EGM2008_UNDULATION_URL =
     "/api/geodata/elevation/undulation?latitude={latitude}&longitude={longitude}";
 
-std::string ProviderText(const std::optional<Guid>& provider) { return provider ? provider->Text() : "null"; }
+std::string ProviderIdText(const std::optional<Guid>& providerId) { return providerId ? providerId->Text() : "null"; }
 
 RestParameters PointParameters(double latitude, double longitude) {
   return {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}};
 }
 
 RestParameters PointParameters(const std::string& companySlug, double latitude, double longitude,
-                               const std::optional<Guid>& provider) {
+                               const std::optional<Guid>& providerId) {
   RestParameters parameters = PointParameters(latitude, longitude);
   parameters.emplace_back("companySlug", companySlug);
-  parameters.emplace_back("customProviderId", ProviderText(provider));
+  parameters.emplace_back("customProviderId", ProviderIdText(providerId));
   return parameters;
 }
 
-RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> requesting) {
-  const auto task = AsTask(std::move(requesting));
+RoutineOf<float> LoadValidHeight(RoutineOf<ValueViewModel<float>> heightRequest) {
+  const auto task = AsTask(std::move(heightRequest));
   co_yield task.Run();
   const float height = task.Result().Data;
   if (!ValidHeight(height))
@@ -52,8 +52,8 @@ RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> requesting) {
   co_yield height;
 }
 
-RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> requesting) {
-  const auto task = AsTask(std::move(requesting));
+RoutineOf<std::string> LoadTileUrl(RoutineOf<HttpResponsePtr> urlRequest) {
+  const auto task = AsTask(std::move(urlRequest));
   co_yield task.Run();
   const HttpResponsePtr response = task.Result();
   const JsonDocument document(response->Body);
@@ -69,14 +69,14 @@ GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionCo
 RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId,
                                                      TileDataType dataType, std::optional<Guid> customMapProvider,
                                                      bool defaultQuality) const {
-  HttpRequest request = _client.Build({.Resource = API_TILE_DATA,
+  HttpRequest request = _client.Build({.Resource = API_TILE_DATA_URL,
                                        .Parameters = {{"companySlug", companySlug},
                                                       {"tileId", tileId},
                                                       {"dataType", ToText(dataType)},
                                                       {"defaultQuality", defaultQuality ? "True" : "False"},
-                                                      {"customProviderId", ProviderText(customMapProvider)}},
+                                                      {"customProviderId", ProviderIdText(customMapProvider)}},
                                        .TimeoutSeconds = GET_TILE_DATA_TIMEOUT_REQUEST});
-  return ReadTileAddress(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
+  return LoadTileUrl(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
 }
 
 RoutineOf<float> GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude,
@@ -98,7 +98,7 @@ RoutineOf<float> GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate
 
 RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& companySlug,
                                                         const std::string& tileId) const {
-  return ReadTileAddress(_client.Send(
+  return LoadTileUrl(_client.Send(
       {.Resource = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
 }
 
@@ -110,12 +110,12 @@ RoutineOf<float> GeodataApiClient::GetCustomElevationTileData(const std::string&
                                                               std::optional<Guid> customProviderId) const {
   return GetHeight(
       CUSTOM_ELEVATION_URL,
-      {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderText(customProviderId)}});
+      {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderIdText(customProviderId)}});
 }
 
-RoutineOf<float> GeodataApiClient::GetHeight(const char* resource, RestParameters parameters) const {
-  return ReadHeight(_client.Read<ValueViewModel<float>>(
-      {.Resource = resource, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
+RoutineOf<float> GeodataApiClient::GetHeight(const char* urlTemplate, RestParameters parameters) const {
+  return LoadValidHeight(_client.Read<ValueViewModel<float>>(
+      {.Resource = urlTemplate, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
 }
 
 }  // namespace plom

@@ -14,7 +14,7 @@ constexpr std::array FIELD_NAMES{
     "formatted_address", "geometry",  "icon",  "id",   "name", "permanently_closed", "photos",
     "place_id",          "plus_code", "scope", "types"};
 
-std::string NamesOf(BasicOutputFields fields) {
+std::string FieldNamesOf(BasicOutputFields fields) {
   std::vector<std::string> names;
   for (std::size_t i = 0; i < FIELD_NAMES.size(); ++i)
     if (static_cast<int>(fields) & 1 << i) names.push_back(FIELD_NAMES[i]);
@@ -34,7 +34,7 @@ RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& in
                                        .Parameters = {{"output", "json"},
                                                       {"input", input},
                                                       {"inputtype", ToLowerInvariant(ToText(inputType))},
-                                                      {"fields", outputFields ? NamesOf(*outputFields) : ""}},
+                                                      {"fields", outputFields ? FieldNamesOf(*outputFields) : ""}},
                                        .IsAuthorized = false});
 }
 

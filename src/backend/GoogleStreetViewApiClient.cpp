@@ -12,7 +12,7 @@ constexpr const char* IMAGERY_URL =
 constexpr const char* METADATA_URL =
     "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
 
-// Converts any angle in degrees to the same direction from 0 to 360, as the service accepts no other values.
+// Returns the same direction as an angle from 0 to 360 degrees. The service accepts no other angles.
 double NormalizeDegrees(double degrees) { return degrees - 360 * std::floor(degrees / 360); }
 
 }  // namespace

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-EllipsoidData Decode(const std::string& blob, ILog& log) {
+EllipsoidData DecodeTile(const std::string& blob, ILog& log) {
   try {
     return LercToEllipsoidData(blob);
   } catch (const std::exception& error) {
@@ -17,23 +17,23 @@ EllipsoidData Decode(const std::string& blob, ILog& log) {
   }
 }
 
-RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> requestingUrl, SessionPtr session, LogPtr log) {
-  const auto urlRequest = AsTask(std::move(requestingUrl));
-  co_yield urlRequest.Run();
+RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> urlRequest, SessionPtr session, LogPtr log) {
+  const auto urlTask = AsTask(std::move(urlRequest));
+  co_yield urlTask.Run();
   HttpRequest request;
-  request.Url = urlRequest.Result();  // the service's URL must not be changed
+  request.Url = urlTask.Result();  // exactly as the service returned it
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
-  const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
-  co_yield loading.Run();
+  const auto downloadTask = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
+  co_yield downloadTask.Run();
 
-  EllipsoidData data = Decode(loading.Result()->Body, *log);
-  if (data.Columns != data.Rows) {
+  EllipsoidData tile = DecodeTile(downloadTask.Result()->Body, *log);
+  if (tile.Columns != tile.Rows) {
     log->LogErrorFormat(
-        "We expect that elevation data will be square, actual rows number is {0}, columns number is {1}", data.Rows,
-        data.Columns);
+        "We expect that elevation data will be square, actual rows number is {0}, columns number is {1}", tile.Rows,
+        tile.Columns);
     throw std::runtime_error("The terrain tile is not square.");
   }
-  co_yield std::move(data);
+  co_yield std::move(tile);
 }
 
 }  // namespace

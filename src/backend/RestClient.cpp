@@ -7,37 +7,37 @@ namespace plom {
 namespace {
 
 std::string DescribeForLog(const RestParameters& parameters) {
-  std::vector<std::string> texts;
+  std::vector<std::string> parameterTexts;
   for (const auto& [name, value] : parameters)
-    if (!IsSecretParameter(name)) texts.push_back(name + "=" + value);
-  return Join(texts, ", ");
+    if (!IsSecretParameter(name)) parameterTexts.push_back(name + "=" + value);
+  return Join(parameterTexts, ", ");
 }
 
 }  // namespace
 
-RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending) {
-  const auto task = AsTask(std::move(sending));
+RoutineOf<std::string> LoadResponseBody(RoutineOf<HttpResponsePtr> request) {
+  const auto task = AsTask(std::move(request));
   co_yield task.Run();
   co_yield task.Result()->Body;
 }
 
-RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults)
+RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaultParameters)
     : _baseAddress(std::move(baseAddress)),
       _session(std::move(executionContext)),
-      _defaultParameters(std::move(defaults)) {
+      _defaultParameters(std::move(defaultParameters)) {
   ThrowIfEmpty(_baseAddress, "apiDomain");
   ThrowIfEmpty(_session, "executionContext");
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
 }
 
-RoutineOf<HttpResponsePtr> RestClient::SendAndYield(RestClient client, RestRequest request) {
-  const auto exchange = client.Prepare(std::move(request));
+RoutineOf<HttpResponsePtr> RestClient::SendAndGetResponse(RestClient client, RestRequest request) {
+  const auto exchange = client.CreateExchange(std::move(request));
   co_yield exchange->Send();
   co_yield exchange->Response();
 }
 
-std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
-  HttpExchange::Summary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
+std::shared_ptr<HttpExchange> RestClient::CreateExchange(RestRequest request) const {
+  HttpExchange::RequestSummary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
   const bool hasSecretResponse = request.HasSecretResponse;
   HttpRequest httpRequest = Build(std::move(request));
@@ -50,7 +50,7 @@ std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
 
 HttpRequest RestClient::Build(RestRequest request) const {
   for (const RequiredArgument& argument : request.Required)
-    if (argument.IsMissing) throw std::invalid_argument(argument.Problem);
+    if (argument.IsMissing) throw std::invalid_argument(argument.ErrorMessage);
 
   RestParameters parameters = std::move(request.Parameters);
   parameters.insert(parameters.end(), _defaultParameters.begin(), _defaultParameters.end());

@@ -16,7 +16,8 @@ struct RequiredArgument {
   RequiredArgument(const std::string& name, const T& value)
       : RequiredArgument(name, value, "Value cannot be null: " + name) {}
   template <class T>
-  RequiredArgument(const std::string&, const T& value, std::string problem) : Problem(std::move(problem)) {
+  RequiredArgument(const std::string&, const T& value, std::string errorMessage)
+      : ErrorMessage(std::move(errorMessage)) {
     if constexpr (requires { value.empty(); })
       IsMissing = value.empty();
     else if constexpr (requires { value.IsEmpty(); })
@@ -25,7 +26,7 @@ struct RequiredArgument {
       IsMissing = !value;
   }
 
-  std::string Problem;
+  std::string ErrorMessage;
   bool IsMissing = false;
 };
 
@@ -50,11 +51,11 @@ struct RestRequest {
   bool IsIdempotent = false;
 
   bool IsAuthorized = true;
-  bool HasSecretResponse = false;  // neither logged nor quoted in error messages
+  bool HasSecretResponse = false;  // if true, the response is neither logged nor quoted in error messages
 };
 
-// Parses a JSON response. An empty or null response becomes a null pointer or an empty list; for any other type it
-// throws JsonError. Null pointers are removed from lists.
+// Parses a JSON response. For an empty or null response, returns a null pointer if T is a pointer, returns an empty
+// list if T is a list, and throws JsonError for all other types. Removes null pointers from lists.
 template <class T>
 T ParseResponse(const std::string& body) {
   constexpr bool MAY_BE_EMPTY = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
@@ -67,41 +68,42 @@ T ParseResponse(const std::string& body) {
   return result;
 }
 
-// Returns the body of the response that the given routine yields.
-RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending);
+// Runs the request and returns the body of its response.
+RoutineOf<std::string> LoadResponseBody(RoutineOf<HttpResponsePtr> request);
 
 class RestClient {
  public:
-  // The defaults are values for parameters that a request does not set. Throws std::invalid_argument if the address is
-  // empty or the session is null.
-  RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
+  // The default parameters fill placeholders for which a request has no value. Throws std::invalid_argument if the
+  // address is empty or the session is null.
+  RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaultParameters = {});
 
   // Throws RequestFailure unless the response's status is 200, 201 or 204.
-  RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
+  RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndGetResponse(*this, std::move(request)); }
 
   // Like Send, but returns the response's JSON as a record of type T.
   template <class T>
   RoutineOf<T> Read(RestRequest request) const {
-    return SendAndRead<T>(*this, std::move(request));
+    return SendAndParse<T>(*this, std::move(request));
   }
 
   // Like Send, but returns the bytes of an image.
   RoutineOf<std::string> ReadPicture(RestRequest request) const {
     request.MaxResponseBytes = MAX_PICTURE_BYTES;
-    return BytesOf(Send(std::move(request)));
+    return LoadResponseBody(Send(std::move(request)));
   }
 
-  // Returns the request as HttpCoroutineFactory and HttpTaskFactory need it.
+  // Returns the request with its complete URL, as HttpCoroutineFactory and HttpTaskFactory need it. Throws
+  // std::invalid_argument if a required argument is missing.
   HttpRequest Build(RestRequest request) const;
 
   const SessionPtr& Session() const { return _session; }
 
  private:
   // These coroutines take the client by value, because it may be destroyed before its requests finish.
-  static RoutineOf<HttpResponsePtr> SendAndYield(RestClient client, RestRequest request);
+  static RoutineOf<HttpResponsePtr> SendAndGetResponse(RestClient client, RestRequest request);
   template <class T>
-  static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {
-    const auto exchange = client.Prepare(std::move(request));
+  static RoutineOf<T> SendAndParse(RestClient client, RestRequest request) {
+    const auto exchange = client.CreateExchange(std::move(request));
     co_yield exchange->Send();
     T result{};
     try {
@@ -111,7 +113,7 @@ class RestClient {
     }
     co_yield result;
   }
-  std::shared_ptr<HttpExchange> Prepare(RestRequest request) const;
+  std::shared_ptr<HttpExchange> CreateExchange(RestRequest request) const;
 
   std::string _baseAddress;
   SessionPtr _session;

@@ -16,7 +16,7 @@ class TagsApiClient {
     TagType Type{};
     PlacemarkPtr LinkedObject;  // may be null
     std::string Comment;
-    std::string PhotoUrl;  // URLs of uploaded files; may be empty
+    std::string PhotoUrl;  // this URL and the next one may be empty
     std::string RecordingUrl;
   };
 

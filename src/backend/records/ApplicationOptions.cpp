@@ -21,9 +21,11 @@ bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const
 
 std::optional<float> ApplicationOptions::HeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  constexpr float MIN_HEIGHT = 0.3f;  // metres, of pole and phone; less means that no height was entered
-  const float height = ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
-  return std::min(height, ElevationPole->Height) < MIN_HEIGHT ? std::nullopt : std::optional(height);
+  constexpr float MIN_PLAUSIBLE_HEIGHT = 0.3f;  // metres; if the pole or the phone is lower, no height was entered
+  const float phoneHeight =
+      ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
+  return std::min(phoneHeight, ElevationPole->Height) < MIN_PLAUSIBLE_HEIGHT ? std::nullopt
+                                                                             : std::optional(phoneHeight);
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
@@ -53,11 +55,11 @@ ApplicationOptions BuiltInOptions() {
 }
 
 ApplicationOptionsDto ApplicationOptionsDto::MapFromViewModel(const ApplicationOptionsViewModel& viewModel) {
-  ApplicationOptionsDto stored;
-  static_cast<ApplicationOptions&>(stored) = viewModel;
-  stored.GnssBridgeId = NO_BRIDGE;
-  stored.GnssBridgeName = NO_BRIDGE;
-  return stored;
+  ApplicationOptionsDto storedOptions;
+  static_cast<ApplicationOptions&>(storedOptions) = viewModel;
+  storedOptions.GnssBridgeId = NO_BRIDGE;
+  storedOptions.GnssBridgeName = NO_BRIDGE;
+  return storedOptions;
 }
 
 }  // namespace plom

@@ -16,17 +16,17 @@ void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& 
   writer.BeginObject();
   writer.Name("type");
   writer.Value(std::string_view(ToText(field->Type)));
-  const auto write = [&](std::string_view name, const auto& value) {
+  const auto writeMember = [&](std::string_view name, const auto& value) {
     writer.Name(name);
     WriteJson(writer, value);
   };
-  write("Id", field->Id);
-  write("Label", field->Label);
-  write("IsRequired", field->IsRequired);
+  writeMember("Id", field->Id);
+  writeMember("Label", field->Label);
+  writeMember("IsRequired", field->IsRequired);
   if (const auto* buttons = dynamic_cast<const ButtonsGroupField*>(field.get())) {
-    write("DefaultValue", buttons->DefaultValue);
-    write("Options", buttons->Options);
-    write("GroupType", buttons->GroupType);
+    writeMember("DefaultValue", buttons->DefaultValue);
+    writeMember("Options", buttons->Options);
+    writeMember("GroupType", buttons->GroupType);
   }
   writer.EndObject();
 }

@@ -10,9 +10,9 @@ GeometryPtr JsonConverter<GeometryPtr>::Read(const JsonValue& value) {
     case GeometryType::Line: return std::make_shared<LineGeometry>(value.As<LineGeometry>());
     case GeometryType::Polygon: return std::make_shared<PolygonGeometry>(value.As<PolygonGeometry>());
     case GeometryType::MultiGeometry: {
-      auto parts = std::make_shared<MultiGeometry>();
-      ReadJson(value.Required("Geometries"), parts->Geometries);
-      return parts;
+      auto multiGeometry = std::make_shared<MultiGeometry>();
+      ReadJson(value.Required("Geometries"), multiGeometry->Geometries);
+      return multiGeometry;
     }
     default: throw JsonError("Unsupported type of geometry " + type.AsText());
   }
@@ -36,9 +36,9 @@ GeometryPtr CopyOf(const GeometryPtr& geometry) {
     return std::make_shared<LineGeometry>(*line);
   if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get()))
     return std::make_shared<PolygonGeometry>(*polygon);
-  if (const auto* parts = dynamic_cast<const MultiGeometry*>(geometry.get())) {
+  if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(geometry.get())) {
     auto copy = std::make_shared<MultiGeometry>();
-    for (const GeometryPtr& part : parts->Geometries) copy->Geometries.push_back(CopyOf(part));
+    for (const GeometryPtr& part : multiGeometry->Geometries) copy->Geometries.push_back(CopyOf(part));
     return copy;
   }
   return nullptr;

@@ -7,7 +7,7 @@ namespace {
 
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
-const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
+const MultiGeometry& MultiGeometryOf(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.IsGeometryEmpty())
     throw std::invalid_argument("Placemark " + placemark.Id + " has a multi-geometry without parts.");
   return static_cast<const MultiGeometry&>(*placemark.Geometry);
@@ -16,24 +16,26 @@ const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
 bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
   if (placemark.ObjectType != ObjectType::Unknown) return placemark.ObjectType == objectType;
   if (placemark.GeometryType == GeometryType::MultiGeometry)
-    return PartsOf(placemark).Geometries.front()->GeometryType == geometryType;
+    return MultiGeometryOf(placemark).Geometries.front()->GeometryType == geometryType;
   return placemark.GeometryType == geometryType;
 }
 
 template <class Geometry>
-std::shared_ptr<Geometry> Cast(const PlacemarkBaseDataViewModel& placemark, const GeometryPtr& geometry) {
-  auto cast = std::dynamic_pointer_cast<Geometry>(geometry);
-  if (!cast) throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
-  return cast;
+std::shared_ptr<Geometry> CastGeometry(const PlacemarkBaseDataViewModel& placemark, const GeometryPtr& geometry) {
+  auto castGeometry = std::dynamic_pointer_cast<Geometry>(geometry);
+  if (!castGeometry)
+    throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
+  return castGeometry;
 }
 
 template <class Geometry>
 std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewModel& placemark, GeometryType type) {
   std::vector<std::shared_ptr<Geometry>> geometries;
   if (placemark.GeometryType == GeometryType::MultiGeometry) {
-    for (const auto& part : PartsOf(placemark).Geometries) geometries.push_back(Cast<Geometry>(placemark, part));
+    for (const auto& part : MultiGeometryOf(placemark).Geometries)
+      geometries.push_back(CastGeometry<Geometry>(placemark, part));
   } else if (placemark.GeometryType == type) {
-    geometries.push_back(Cast<Geometry>(placemark, placemark.Geometry));
+    geometries.push_back(CastGeometry<Geometry>(placemark, placemark.Geometry));
   } else {
     WriteLog(LogKind::Error, "Incorrect geometry type.");
   }
@@ -82,8 +84,8 @@ std::vector<std::shared_ptr<PolygonGeometry>> PlacemarkBaseDataViewModel::GetPol
 
 bool PlacemarkBaseDataViewModel::IsGeometryEmpty() const {
   if (ObjectType == plom::ObjectType::Model3D || GeometryType != plom::GeometryType::MultiGeometry) return false;
-  const auto* parts = dynamic_cast<const MultiGeometry*>(Geometry.get());
-  return !parts || parts->Geometries.empty() || !parts->Geometries.front();
+  const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(Geometry.get());
+  return !multiGeometry || multiGeometry->Geometries.empty() || !multiGeometry->Geometries.front();
 }
 
 std::string PlacemarkBaseDataViewModel::UniqueId() const { return Id + "_" + DataSourceId.Text(); }

@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// Reads a list without its invalid records. For each of those, logs a warning that begins with recordName, such as "A
-// template", and adds the record's id to skippedIds.
+// Reads a list without its invalid records. For each invalid record, logs a warning that begins with recordName, such
+// as "A template", and adds the record's id to skippedIds.
 template <class T>
 std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
                                 std::vector<std::string>* skippedIds = nullptr) {

@@ -78,7 +78,7 @@ struct NoteCreateViewModel : PlacemarkLink {
   std::string Longitude;
   double Azimuth = 0;  // degrees
   std::string DeviceId;
-  std::optional<std::string> Screenshot;  // URLs of uploaded files
+  std::optional<std::string> Screenshot;  // URL of an uploaded file
   std::optional<std::string> AudioMessage;
   std::optional<std::string> TextMessage;
   std::optional<std::string> VideoRecord;
@@ -86,7 +86,7 @@ struct NoteCreateViewModel : PlacemarkLink {
 PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
               VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
 
-// Returns the text, or std::nullopt if it is empty: the request then contains null instead of an empty text.
+// Returns the text, or std::nullopt if the text is empty.
 std::optional<std::string> TextOrNull(std::string text);
 
 }  // namespace plom

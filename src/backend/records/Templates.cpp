@@ -54,8 +54,8 @@ double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAlti
   if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
     return ValidHeight(example.Altitude).value_or(0);
   const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
-  const double ellipsoidal = isOnTerrain ? groundHeight : placedAltitude;
-  return example.AltitudeMode == AltitudeMode::Absolute ? ellipsoidal : ellipsoidal - groundHeight;
+  const double heightAboveEllipsoid = isOnTerrain ? groundHeight : placedAltitude;
+  return example.AltitudeMode == AltitudeMode::Absolute ? heightAboveEllipsoid : heightAboveEllipsoid - groundHeight;
 }
 
 }  // namespace plom

@@ -106,9 +106,10 @@ struct JsonConverter<GeometryDtoPtr> {
   static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
 };
 
-// Returns the altitude for the record of a new object, in the AltitudeMode of the example. Both heights are in metres
-// above the ellipsoid. A placedAltitude of 0 means that the object is on the terrain, as are all objects that are
-// clamped to the ground. Manholes get the example's own altitude, which is their depth.
+// Returns the altitude that the record of a new object stores, in the AltitudeMode of the example record.
+// - placedAltitude and groundHeight are in metres above the ellipsoid.
+// - The object is on the terrain if placedAltitude is 0, or if the example is clamped to the ground.
+// - Manholes get the example's own altitude, which is their depth.
 double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {
@@ -118,7 +119,7 @@ struct NewPlacemarkCreateViewModel {
 PLOM_DESCRIBE(NewPlacemarkCreateViewModel, Geometry, Attributes)
 
 struct EditAttributeViewModel {
-  std::vector<KeyValue> AttributeChanges;  // only what has changed
+  std::vector<KeyValue> AttributeChanges;  // only the changed attributes
 };
 PLOM_DESCRIBE(EditAttributeViewModel, AttributeChanges)
 

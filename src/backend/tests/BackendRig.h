@@ -36,23 +36,25 @@ class FakeServer {
     _server.Post(".*", handle);
     _server.Put(".*", handle);
     _server.Delete(".*", handle);
-    int listener = 0;
-    _server.set_socket_options([&](int socket) { listener = socket; });
+    int listeningSocket = 0;
+    _server.set_socket_options([&](int socket) { listeningSocket = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library lets only 5 connections wait, so that some requests would get no response
-    _thread = std::thread([this] { _server.listen_after_bind(); });
+    // By default, the library lets only 5 connections wait, so some of many simultaneous requests would get no
+    // response.
+    listen(listeningSocket, 256);
+    _serverThread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
   ~FakeServer() {
     _server.stop();
-    _thread.join();
+    _serverThread.join();
   }
 
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(_port); }
 
-  void SetResponse(RespondFunction respond) {
+  void SetResponse(RespondFunction respondFunction) {
     const std::lock_guard lock(_mutex);
-    _makeResponse = std::move(respond);
+    _respondFunction = std::move(respondFunction);
   }
   void SetResponse(int status, std::string body = {}) {
     SetResponse([=](const httplib::Request&) { return FakeResponse{status, body}; });
@@ -66,13 +68,13 @@ class FakeServer {
 
  private:
   void Handle(const httplib::Request& request, httplib::Response& response) {
-    RespondFunction respond;
+    RespondFunction respondFunction;
     {
       const std::lock_guard lock(_mutex);
       _requests.push_back(request);
-      respond = _makeResponse;
+      respondFunction = _respondFunction;
     }
-    const FakeResponse fakeResponse = respond(request);
+    const FakeResponse fakeResponse = respondFunction(request);
     if (fakeResponse.Status == 0)
       return response.set_content_provider(1000, "application/json",
                                            [](std::size_t, std::size_t, httplib::DataSink& sink) {
@@ -84,10 +86,10 @@ class FakeServer {
   }
 
   httplib::Server _server;
-  std::thread _thread;
+  std::thread _serverThread;
   int _port = 0;
   std::mutex _mutex;
-  RespondFunction _makeResponse = [](const httplib::Request&) { return FakeResponse(); };
+  RespondFunction _respondFunction = [](const httplib::Request&) { return FakeResponse(); };
   std::vector<httplib::Request> _requests;
 };
 
@@ -146,11 +148,11 @@ class BackendTest : public ::testing::Test {
   // Runs frames until the routine is finished.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
-    return Finish(AsTask(std::move(routine)));
+    return RunUntilFinished(AsTask(std::move(routine)));
   }
-  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
+  Task<> Run(Routine routine) { return RunUntilFinished(AsTask(std::move(routine))); }
   template <class T>
-  Task<T> Finish(Task<T> task) {
+  Task<T> RunUntilFinished(Task<T> task) {
     RunCoroutine(task, *Host);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
@@ -163,7 +165,7 @@ class BackendTest : public ::testing::Test {
   std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
 
   template <class T>
-  const Async<T>& Finish(const Async<T>& operation) {
+  const Async<T>& RunUntilFinished(const Async<T>& operation) {
     EXPECT_TRUE(Rig.RunUntil([&] { return operation.IsDone(); }));
     return operation;
   }

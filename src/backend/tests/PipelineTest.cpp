@@ -37,12 +37,14 @@ class PipelineTest : public BackendTest {
       case Sender::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
       case Sender::HttpWithRetry:
         return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
-      case Sender::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
+      case Sender::Task:
+        return RunUntilFinished(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;
   }
 
-  // Lists the requests since the last call by the token that was sent, "old" or "new". A token renewal is "refresh".
+  // Lists the requests since the last call, such as "old refresh new": a request with the old token, a token renewal,
+  // and a request with the new token.
   std::string TakeRequestSummary() {
     std::vector<std::string> requests;
     for (const httplib::Request& request : Server.TakeRequests()) {
@@ -62,13 +64,13 @@ class PipelineTest : public BackendTest {
 TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
     Sender Type;
-    const char* IfAccepted;  // expected requests if the server accepts the new token
-    const char* IfRefused;   // expected requests if the server refuses the new token, too
+    const char* RequestsIfTokenAccepted;
+    const char* RequestsIfTokenRefused;
   } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
                {Sender::Http, "old refresh new", "old refresh new"},
                {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
                {Sender::Task, "old refresh new", "old refresh new"}};
-  for (const auto& [sender, ifAccepted, ifRefused] : cases) {
+  for (const auto& [sender, requestsIfTokenAccepted, requestsIfTokenRefused] : cases) {
     SCOPED_TRACE(static_cast<int>(sender));
     for (const bool isNewTokenAccepted : {true, false}) {
       SignIn("old-token", "link-token");
@@ -80,17 +82,17 @@ TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
         EXPECT_EQ(Send(sender), isNewTokenAccepted ? 200 : 401);
       else
         EXPECT_THROW(Send(sender), RequestFailure);
-      EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? ifAccepted : ifRefused);
+      EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? requestsIfTokenAccepted : requestsIfTokenRefused);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "new-token");
     }
   }
 }
 
-// After a 403 or 404, the identity is renewed: the office may have changed the user's rights, or replaced the team.
-TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
+// After a status 403 or 404, the identity is renewed, as the user's rights may have changed.
+TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
   for (const int status : {403, 404})
     for (const Sender sender : {Sender::Rest, Sender::Task}) {
-      const auto send = [&] {
+      const auto sendAndGetStatus = [&] {
         try {
           return Send(sender);
         } catch (const RequestFailure& failure) {
@@ -103,14 +105,14 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
           return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status, ""};
         });
-        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasOtherRights ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "old refresh new");
-        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasOtherRights ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
-      Server.SetResponse(status);  // if every request is refused, even the renewal, the user stays signed in
-      EXPECT_EQ(send(), status);
+      Server.SetResponse(status);  // refuses every request, even the renewal: the user stays signed in
+      EXPECT_EQ(sendAndGetStatus(), status);
       EXPECT_EQ(TakeRequestSummary(), "new refresh");
       IdentityPtr refusedIdentity;
       EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refusedIdentity));
@@ -119,19 +121,19 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
 }
 
 // If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in.
-TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
+TEST_F(PipelineTest, OnlyServiceRefusalEndsSignIn) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
-    for (const bool isPage : {true, false}) {
+    for (const bool isWebPage : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
-        return isPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
+        return isWebPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
       EXPECT_ANY_THROW(Send(sender));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       IdentityPtr refusedIdentity;
       Session->TryGetProperty("RefusedIdentity", refusedIdentity);
-      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
+      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isWebPage);
     }
 }
 
@@ -150,10 +152,10 @@ TEST_F(PipelineTest, KeepsTokensThatWereNotRenewed) {
 
 TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
   for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task})
-    for (const FakeResponse& refreshed :
+    for (const FakeResponse& renewalResponse :
          {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
       Server.SetResponse([=](const httplib::Request& request) {
-        return request.path == REFRESH_PATH ? refreshed : FakeResponse{401, ""};
+        return request.path == REFRESH_PATH ? renewalResponse : FakeResponse{401, ""};
       });
       EXPECT_ANY_THROW(Send(sender));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
@@ -200,7 +202,7 @@ TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
+TEST_F(PipelineTest, EachSenderHasOwnSuccessStatuses) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
@@ -235,7 +237,8 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
     SCOPED_TRACE(static_cast<int>(sender));
     EXPECT_ANY_THROW(Send(sender));
   }
-  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // the wrong type
+  // A number is not a web page, even if the content type says so.
+  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });
   EXPECT_EQ(Send(Sender::Rest), 200);
 }
 
@@ -251,13 +254,13 @@ TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
 
 TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.SetResponse(400, R"({"AccessToken":"secret-answer"})");
-  const IdentityApiClient identity(Server.Url(), Session);
+  const IdentityApiClient identityClient(Server.Url(), Session);
   const std::string failure =
-      FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
+      FailureOf(identityClient.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
   EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
-  const auto refreshing = identity.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
+  const auto renewalOperation = identityClient.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
   try {
-    Finish(refreshing).Result();
+    RunUntilFinished(renewalOperation).Result();
     FAIL();
   } catch (const std::runtime_error& error) {
     EXPECT_STREQ(error.what(), "Unable to refresh access token. Response: 400 Bad Request");
@@ -265,8 +268,8 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
 
   Server.SetResponse(500, "broken");
   SignIn("secret-token", "secret-shared");
-  const RestClient service(Server.Url(), Session, {{"key", "secret-key"}});
-  EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
+  const RestClient client(Server.Url(), Session, {{"key", "secret-key"}});
+  EXPECT_NE(FailureOf(client.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
             "");
   HttpRequest request;
   request.Url =
@@ -289,18 +292,18 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
 
 TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
   Server.SetResponse(500, "broken");
-  const RestClient service(Server.Url(), Session);
-  const auto failAt = [&](double latitude) {
-    EXPECT_NE(FailureOf(service.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
+  const RestClient client(Server.Url(), Session);
+  const auto sendFailingRequest = [&](double latitude) {
+    EXPECT_NE(FailureOf(client.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
               "");
   };
-  for (int i = 0; i < 5; ++i) failAt(45 + i * 1e-5);
+  for (int i = 0; i < 5; ++i) sendFailingRequest(45 + i * 1e-5);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 1);
   Server.SetResponse(409, "none");
-  failAt(45);
+  sendFailingRequest(45);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 2);
   Rig.RunFrames(1, 601);
-  failAt(45);
+  sendFailingRequest(45);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 3);
 }
 
@@ -308,7 +311,7 @@ TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
   Server.SetResponse(500, page);
   std::string loggedText;
-  const auto listening = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
+  const auto logListener = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
   const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
   EXPECT_NE(failure.find(page), std::string::npos);
   EXPECT_NE(loggedText.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "),
@@ -316,19 +319,19 @@ TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   EXPECT_LT(loggedText.size(), 3 * 4096 + 1000u);
 }
 
-TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
-  constexpr int REQUESTS = 200;
+TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
+  constexpr int REQUEST_COUNT = 200;
   Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
-    const int number = std::stoi(request.get_param_value("number"));
-    if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
+    const int requestNumber = std::stoi(request.get_param_value("number"));
+    if (requestNumber % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return {requestNumber % 5 == 2 ? 503 : requestNumber % 5 == 3 ? 0 : 200, std::to_string(requestNumber)};
   });
-  std::vector<int> finishCounts(REQUESTS);
+  std::vector<int> finishCounts(REQUEST_COUNT);
   std::vector<Task<int>> tasks;
-  const RestClient reachable(Server.Url(), Session);
-  const RestClient unreachable("http://127.0.0.1:1", Session);
-  for (int i = 0; i < REQUESTS; ++i) {
-    const RestClient& client = i % 5 == 4 ? unreachable : reachable;
+  const RestClient reachableClient(Server.Url(), Session);
+  const RestClient unreachableClient("http://127.0.0.1:1", Session);
+  for (int i = 0; i < REQUEST_COUNT; ++i) {
+    const RestClient& client = i % 5 == 4 ? unreachableClient : reachableClient;
     tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
     tasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
     RunCoroutine(tasks.back(), *Host);
@@ -336,7 +339,7 @@ TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
   ASSERT_TRUE(
       Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
   Rig.Wait(0.4);
-  for (int i = 0; i < REQUESTS; ++i) {
+  for (int i = 0; i < REQUEST_COUNT; ++i) {
     EXPECT_EQ(finishCounts[i], 1);
     if (i % 5 < 2)
       EXPECT_EQ(tasks[i].Result(), i);
@@ -354,15 +357,15 @@ class PipelineTimeTest : public PipelineTest {
 // Accepts connections, but sends nothing by itself.
 class SilentServer {
  public:
-  // The system's receive buffer takes this many bytes, and some more, before the test reads any data.
-  explicit SilentServer(int receivedBytes = 1 << 20) {
-    setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
+  // The system accepts about this many bytes before the test reads them.
+  explicit SilentServer(int receiveBufferBytes = 1 << 20) {
+    setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receiveBufferBytes, sizeof receiveBufferBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(listen(_listeningSocket, 8), 0);
     getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
-    Host = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    Address = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
   }
   ~SilentServer() {
     for (const int connection : _connections) close(connection);
@@ -370,14 +373,15 @@ class SilentServer {
   }
   int Accept() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
 
-  std::string Host;
+  std::string Address;
 
  private:
   const int _listeningSocket = socket(AF_INET, SOCK_STREAM, 0);
   std::vector<int> _connections;
 };
 
-// Waits until the network thread has handled the data transferred so far: it does so between the two requests below.
+// Waits until the network thread has handled all data transferred so far. Two further requests are finished only after
+// this.
 void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
     const auto refusedRequest = SendHttp({.Url = "http://127.0.0.1:1"});
@@ -387,15 +391,15 @@ void WaitForTransfers() {
 
 TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   SilentServer silentServer;
-  const std::string secureUrl = "https://" + silentServer.Host;  // the TLS handshake never finishes
-  const std::string url = "http://" + silentServer.Host;
+  const std::string secureUrl = "https://" + silentServer.Address;  // the TLS handshake never finishes
+  const std::string url = "http://" + silentServer.Address;
   const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
   const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
   const struct {
-    const char* What;
-    Task<> Sending;
-    double Seconds;
-    const char* Reason;
+    const char* Description;
+    Task<> SendTask;
+    double TimeoutSeconds;
+    const char* ExpectedReason;
   } cases[] = {
       {"connecting", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = secureUrl}, Session)), 20,
        "Connection Timed Out!"},
@@ -411,28 +415,28 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
        "The request timed out."},
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
-  for (const auto& testCase : cases) RunCoroutine(testCase.Sending, *Host);
+  for (const auto& testCase : cases) RunCoroutine(testCase.SendTask, *Host);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
-    char first = 0;
-    ASSERT_EQ(recv(silentServer.Accept(), &first, 1, 0), 1);
+    char firstByte = 0;
+    ASSERT_EQ(recv(silentServer.Accept(), &firstByte, 1, 0), 1);
   }
   WaitForTransfers();
   double passedSeconds = 0;
-  for (const auto& [what, sending, seconds, reason] : cases) {
-    SCOPED_TRACE(what);
-    if (seconds > passedSeconds) {
-      Rig.RunFrames(1, seconds - 1 - passedSeconds);
+  for (const auto& [description, sendTask, timeoutSeconds, expectedReason] : cases) {
+    SCOPED_TRACE(description);
+    if (timeoutSeconds > passedSeconds) {
+      Rig.RunFrames(1, timeoutSeconds - 1 - passedSeconds);
       WaitForTransfers();
       Rig.RunFrames();
-      EXPECT_FALSE(sending.IsCompleted());
+      EXPECT_FALSE(sendTask.IsCompleted());
       Rig.RunFrames(1, 1.5);
-      passedSeconds = seconds + 0.5 + TestRig::FRAME_SECONDS;
+      passedSeconds = timeoutSeconds + 0.5 + TestRig::FRAME_SECONDS;
     }
-    for (int i = 0; i < 1000 && !sending.IsCompleted(); ++i) {
+    for (int i = 0; i < 1000 && !sendTask.IsCompleted(); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Rig.RunFrames(1, 0);
     }
-    EXPECT_EQ(MessageOf(sending.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
+    EXPECT_EQ(MessageOf(sendTask.Exception()), std::string("Async coroutine is failed, reason: ") + expectedReason);
   }
 }
 
@@ -440,12 +444,13 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
 TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   SilentServer silentServer;
   for (const char* method : {"GET", "POST"}) {
-    auto sending = RunCoroutine(
-        AsTask(RestClient("http://" + silentServer.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
+    auto routineHandle = RunCoroutine(
+        AsTask(RestClient("http://" + silentServer.Address, Session).Send({.Method = method, .Resource = "data"})),
+        *Host);
     const int connection = silentServer.Accept();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
-    sending.Stop();
+    routineHandle.Stop();
     Rig.RunFrames();
     WaitForTransfers();
     const bool isClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
@@ -455,56 +460,58 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
 
 // Uploads files over a slow connection. With a larger buffer, the system would take half of a file at once.
 TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
-  constexpr std::size_t PART = 64 << 10;
-  constexpr int PARTS = 45;
-  SilentServer slowServer(PART / 2);
-  const MediaApiClient media("http://" + slowServer.Host, Session);
-  const std::string video(4 * PARTS * PART, 'f');
-  const auto note = AsTask(media.UploadFile("video", video, "ReportsVideo", "video/mp4"));
-  RunCoroutine(note, *Host);
+  constexpr std::size_t PART_BYTES = 64 << 10;
+  constexpr int PART_COUNT = 45;
+  SilentServer slowServer(PART_BYTES / 2);
+  const MediaApiClient mediaClient("http://" + slowServer.Address, Session);
+  const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
+  const auto noteUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
+  RunCoroutine(noteUpload, *Host);
   const int noteConnection = slowServer.Accept();
-  const auto recording = media.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
+  const auto recordingUpload =
+      mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
   const int recordingConnection = slowServer.Accept();
-  std::string part(PART, '\0');
-  for (int i = 0; i < PARTS; ++i) {  // the uploads take more than twenty minutes
+  std::string part(PART_BYTES, '\0');
+  for (int i = 0; i < PART_COUNT; ++i) {  // the uploads take more than twenty minutes
     for (const int connection : {noteConnection, recordingConnection})
-      ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART)) << i;
+      ASSERT_EQ(recv(connection, part.data(), PART_BYTES, MSG_WAITALL), static_cast<ssize_t>(PART_BYTES)) << i;
     WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
-  EXPECT_FALSE(note.IsCompleted());
-  EXPECT_FALSE(recording.IsDone());
+  EXPECT_FALSE(noteUpload.IsCompleted());
+  EXPECT_FALSE(recordingUpload.IsDone());
   Rig.RunFrames(1, 181);
   WaitForTransfers();
   Rig.RunFrames(5, 0);
-  EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
-  ASSERT_TRUE(recording.IsDone());
-  EXPECT_THROW(recording.Result(), NoResponse);
+  EXPECT_EQ(MessageOf(noteUpload.Exception()), "Async coroutine is failed, reason: The request timed out.");
+  ASSERT_TRUE(recordingUpload.IsDone());
+  EXPECT_THROW(recordingUpload.Result(), NoResponse);
 }
 
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   SilentServer slowServer;
-  const auto companies = AsTask(CompaniesApiClient("http://" + slowServer.Host, Session).GetCompanies());
-  RunCoroutine(companies, *Host);
+  const auto companiesTask = AsTask(CompaniesApiClient("http://" + slowServer.Address, Session).GetCompanies());
+  RunCoroutine(companiesTask, *Host);
   const int connection = slowServer.Accept();
-  const std::string list = R"([{"Slug":"acme"}])";
-  const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
-  for (const std::string& part : {response + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
+  const std::string companiesJson = R"([{"Slug":"acme"}])";
+  const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", companiesJson.size());
+  for (const std::string& part :
+       {response + companiesJson.substr(0, 4), companiesJson.substr(4, 4), companiesJson.substr(8)}) {
     Rig.RunFrames(1, 50);
     ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
     WaitForTransfers();
   }
-  for (int i = 0; i < 1000 && !companies.IsCompleted(); ++i) {
+  for (int i = 0; i < 1000 && !companiesTask.IsCompleted(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     Rig.RunFrames(1, 0);
   }
-  EXPECT_EQ(companies.Result().front()->Slug, "acme");
+  EXPECT_EQ(companiesTask.Result().front()->Slug, "acme");
 }
 
 TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
-  std::atomic<bool> mayRespond{false};
+  std::atomic<bool> isResponseAllowed{false};
   Server.SetResponse([&](const httplib::Request&) {
-    while (!mayRespond) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (!isResponseAllowed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return FakeResponse();
   });
   std::stop_source stop;
@@ -512,9 +519,9 @@ TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
   request.Url = Server.Url();
   const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
   stop.request_stop();
-  EXPECT_THROW(Finish(task).Result(), OperationCancelled);
+  EXPECT_THROW(RunUntilFinished(task).Result(), OperationCancelled);
   EXPECT_EQ(Rig.LogCount("Http request failed."), 0);
-  mayRespond = true;
+  isResponseAllowed = true;
 }
 
 }  // namespace
