@@ -1,6 +1,6 @@
-// Random days on which a colleague changes and deletes the same objects and tags as the user, even while the user has a
-// form open or sends a change. Requests and responses get lost. At the end, the server must have all changes that were
-// reported as saved, unless newer ones have replaced them. The phone must show the same as the server.
+// Random days on which a colleague changes and deletes the same objects and tags as the user, even while the user edits
+// or sends them. Requests and responses get lost. At the end, the server must have all changes that were reported as
+// saved, unless newer ones have replaced them. The phone must show the same as the server.
 #include "CaptureRig.h"
 #include "GpsUtils.h"
 #include "MobileInfocardController.h"
@@ -12,14 +12,14 @@
 namespace plom {
 namespace {
 
-constexpr const char* OBJECTS = "/companies/acme/teams/north/sources/water/layer/";
-constexpr const char* TAGS = "/api/companies/acme/teams/north/tags";
+constexpr const char* LAYERS_PATH = "/companies/acme/teams/north/sources/water/layer/";
+constexpr const char* TAGS_PATH = "/api/companies/acme/teams/north/tags";
 
-// The values of an object or tag by their names. Null if it does not exist.
+// The values of an object or tag, by their names. std::nullopt if it does not exist.
 using Values = std::optional<std::map<std::string, std::string>>;
-constexpr const char* POSITION = "position";  // the name of the position's value
-constexpr const char* ANY_VALUE = "?";        // stands for a value that the test cannot predict
-constexpr const char* DELETED = "deleted";    // a value of Item::Existence
+constexpr const char* POSITION_KEY = "position";  // in Values
+constexpr const char* ANY_VALUE = "?";            // stands for a value that the test cannot predict
+constexpr const char* DELETED = "deleted";        // in Item::ExistenceValues
 
 class ColleagueDayTest : public CaptureRig {
  protected:
@@ -33,9 +33,9 @@ class ColleagueDayTest : public CaptureRig {
     std::filesystem::create_directory(Folder.Path);
     for (int i = 0; i < 4; ++i) CreateObject();
     for (int i = 0; i < 4; ++i) CreateTag();
-    Restart(Link("demo"));
+    Restart(SignInLink("demo"));
     for (int i = 0; i < 12 && !HasFailure(); ++i) {
-      RestoreServices();
+      ClearServerFaults();
       _itemBeingSent = nullptr;
       _isColleagueActive = true;
       Item& item = RandomItem();
@@ -45,49 +45,49 @@ class ColleagueDayTest : public CaptureRig {
     }
     if (HasFailure()) return;
     _isColleagueActive = false;
-    RestoreServices();
+    ClearServerFaults();
     Wait(120);
     for (const Item& item : _items) {
       SCOPED_TRACE("two minutes later");
-      CheckServer(item);
-      if (item.WasLastChangedByUser) CheckPhone(item);
+      CheckSavedValues(item);
+      if (item.WasLastChangedByUser) CheckShownValues(item);
     }
     WalkTo(-50);
     WalkTo(45);
     Wait(30);
-    for (const Item& item : _items) CheckPhone(item);
+    for (const Item& item : _items) CheckShownValues(item);
   }
 
  private:
-  // A value of an object or tag, as the user or the colleague has sent it to the server.
+  // A value that the user or the colleague has sent to the server.
   struct SentValue {
     std::string Value;
-    bool IsCertain;  // it was saved, and has replaced all earlier values
+    bool ReplacesEarlierValues;  // false if it may not have been saved, or if an earlier value may have replaced it
   };
   // An object or tag.
   struct Item {
     std::string Id;
     bool IsTag = false;
     std::map<std::string, std::vector<SentValue>> SentValues;  // by the value's name; the newest is the last
-    std::vector<SentValue> Existence{{"", true}};              // "" or DELETED; the newest is the last
-    bool WasLastChangedByUser = false;                         // true even if the server has refused the change
+    std::vector<SentValue> ExistenceValues{{"", true}};        // "" while it exists, or DELETED; the newest is the last
+    bool WasLastChangedByUser = false;                         // even if the server has refused the change
     std::string History;                                       // printed if a check fails
   };
 
   void AddToHistory(Item& item, const std::string& event) { item.History += Format("\n{0:F1} s: {1}", Now(), event); }
-  std::string NewText() { return Format("{0} no. {1}", _dayName, ++_textCount); }
+  std::string NewUniqueText() { return Format("{0} no. {1}", _dayName, ++_uniqueTextCount); }
   Item& RandomItem() { return _items[static_cast<std::size_t>(RandomBelow(static_cast<int>(_items.size())))]; }
 
-  // ---- what the server has ----
+  // ---- data on the server ----
 
-  std::string PathOf(const Item& item) const {
-    return item.IsTag ? Format("{0}/{1}", TAGS, item.Id)
-                      : Format("{0}{1}/placemarks/{2}", OBJECTS, _hydrantLayer, item.Id);
+  std::string UrlPathOf(const Item& item) const {
+    return item.IsTag ? Format("{0}/{1}", TAGS_PATH, item.Id)
+                      : Format("{0}{1}/placemarks/{2}", LAYERS_PATH, _hydrantLayerId, item.Id);
   }
   std::optional<TagViewModel> LoadTag(const Item& item) {
-    const std::string search =
-        Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS, _site.Latitude, _site.Longitude);
-    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", search).Body))
+    const std::string searchPath = Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS_PATH,
+                                          _siteOrigin.Latitude, _siteOrigin.Longitude);
+    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", searchPath).Body))
       if (tag.Id.Text() == item.Id) return tag;
     return {};
   }
@@ -97,10 +97,10 @@ class ColleagueDayTest : public CaptureRig {
   static std::map<std::string, std::string> ValuesOf(const TagViewModel& tag) {
     return {{"Comment", tag.Comment},
             {"Type", ToText(tag.Type)},
-            {POSITION, PositionText(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
+            {POSITION_KEY, PositionText(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
   }
   static std::map<std::string, std::string> ValuesOf(const PlacemarkFullDataViewModel& object) {
-    std::map<std::string, std::string> values{{POSITION, PositionText(object.Latitude, object.Longitude)}};
+    std::map<std::string, std::string> values{{POSITION_KEY, PositionText(object.Latitude, object.Longitude)}};
     for (const char* name : {"Serial", "Owner"}) values[name] = FindIn(object.DynamicProperties, name)->value_or("");
     return values;
   }
@@ -116,109 +116,111 @@ class ColleagueDayTest : public CaptureRig {
   // ---- the colleague ----
 
   void BeforeEachFrame() override {
-    if (_isColleagueActive && RandomBelow(80) == 0) ChangeByColleague(RandomItem());
+    if (_isColleagueActive && RandomBelow(80) == 0) ChangeAsColleague(RandomItem());
   }
 
-  // Returns a random position near the end of the user's walk.
+  // Returns a random position near the end of the walk, where the user will be.
   GeoCoordinate RandomPosition() {
     constexpr double METRES_PER_DEGREE = 111320;
     const double north = Random.Between(0, 15), east = Random.Between(35, 55);
-    return {_site.Latitude + north / METRES_PER_DEGREE,
-            _site.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_site.Latitude)), 0};
+    return {_siteOrigin.Latitude + north / METRES_PER_DEGREE,
+            _siteOrigin.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_siteOrigin.Latitude)), 0};
   }
   CompanyViewModel LoadCompany() {
     return FromJson<CompanyViewModel>(Server.Ask("GET", "/api/companies/acme?teamSlug=north").Body);
   }
   void CreateObject() {
-    if (_hydrantLayer.empty())
-      for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
+    if (_hydrantLayerId.empty())
+      for (const auto& objectTemplate : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
                Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
-        if (entry.FeatureLayerName == "Hydrant") _hydrantLayer = entry.FeatureLayerConfigurationId.Text();
+        if (objectTemplate.FeatureLayerName == "Hydrant")
+          _hydrantLayerId = objectTemplate.FeatureLayerConfigurationId.Text();
     const GeoCoordinate position = RandomPosition();
     const NewPlacemarkCreateViewModel request{
-        std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}), {{"Serial", NewText()}}};
-    const auto reply = Server.Ask("POST", Format("{0}{1}/placemarks", OBJECTS, _hydrantLayer), ToJson(request));
+        std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}),
+        {{"Serial", NewUniqueText()}}};
+    const auto reply = Server.Ask("POST", Format("{0}{1}/placemarks", LAYERS_PATH, _hydrantLayerId), ToJson(request));
     _items.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
-    ReadInitialValues(_items.back());
+    StoreInitialValues(_items.back());
   }
   void CreateTag() {
     TagCreateViewModel request;
     request.GeoLocation = RandomPosition();
-    request.Comment = NewText();
-    const auto tag = FromJson<TagViewModel>(Server.Ask("POST", TAGS, ToJson(request)).Body);
+    request.Comment = NewUniqueText();
+    const auto tag = FromJson<TagViewModel>(Server.Ask("POST", TAGS_PATH, ToJson(request)).Body);
     _items.push_back({.Id = tag.Id.Text(), .IsTag = true});
-    ReadInitialValues(_items.back());
+    StoreInitialValues(_items.back());
   }
-  void ReadInitialValues(Item& item) {
-    const Values saved = LoadSavedValues(item);
-    for (const auto& [name, value] : *saved) item.SentValues[name] = {{value, true}};
+  void StoreInitialValues(Item& item) {
+    const Values savedValues = LoadSavedValues(item);
+    for (const auto& [name, value] : *savedValues) item.SentValues[name] = {{value, true}};
   }
   void Delete(const Item& item) {
-    item.IsTag ? Server.Ask("DELETE", PathOf(item)) : Server.Ask("POST", PathOf(item) + "/deletions", "{}");
+    item.IsTag ? Server.Ask("DELETE", UrlPathOf(item)) : Server.Ask("POST", UrlPathOf(item) + "/deletions", "{}");
   }
 
-  // The colleague changes or deletes the item. Does nothing if it does not exist any more.
-  void ChangeByColleague(Item& item) {
+  // Changes or deletes the item as the colleague. Does nothing if it does not exist any more.
+  void ChangeAsColleague(Item& item) {
     const Values valuesBefore = LoadSavedValues(item);
     if (!valuesBefore) return;
-    // False while a change by the user is being sent: the server may save that change before or after this one.
-    const bool isCertain = _itemBeingSent != &item;
+    // While a change by the user is being sent, the server may save it before or after this change.
+    const bool replacesEarlierValues = _itemBeingSent != &item;
     item.WasLastChangedByUser = false;
     const int action = RandomBelow(8);
     if (action == 0) {
       Delete(item);
       AddToHistory(item, "the colleague deletes it");
-      return item.Existence.push_back({DELETED, isCertain});
+      return item.ExistenceValues.push_back({DELETED, replacesEarlierValues});
     }
     const GeoCoordinate position = RandomPosition();
-    const std::string path = PathOf(item);
+    const std::string path = UrlPathOf(item);
     if (item.IsTag) {
       const TagViewModel tag = *LoadTag(item);
       TagCreateViewModel changedTag;
       changedTag.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
       changedTag.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
-      changedTag.Comment = action > 3 ? NewText() : tag.Comment;
+      changedTag.Comment = action > 3 ? NewUniqueText() : tag.Comment;
       Server.Ask("PUT", path, ToJson(changedTag));
     } else if (action < 3) {
       const EditPositionViewModel request{
           std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
       Server.Ask("POST", path + "/position", ToJson(request));
     } else {
-      const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewText()}}};
+      const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewUniqueText()}}};
       Server.Ask("POST", path + "/attributes", ToJson(request));
     }
-    const Values after = LoadSavedValues(item);
-    for (const auto& [name, value] : *after)
+    const Values valuesAfter = LoadSavedValues(item);
+    for (const auto& [name, value] : *valuesAfter)
       if (value != valuesBefore->at(name)) {
-        item.SentValues[name].push_back({value, isCertain});
-        AddToHistory(item,
-                     Format("the colleague sets {0} to {1}{2}", name, value, isCertain ? "" : " while the user sends"));
+        item.SentValues[name].push_back({value, replacesEarlierValues});
+        AddToHistory(item, Format("the colleague sets {0} to {1}{2}", name, value,
+                                  replacesEarlierValues ? "" : " while the user sends"));
       }
   }
 
   // ---- the user ----
 
-  // Moves the user to the east or west, until the user is this many metres east of the site's origin.
+  // Moves the user to this position, in metres east of the site's origin.
   void WalkTo(float east) {
-    constexpr float STEP = 0.3f;  // metres per frame
+    constexpr float STEP_LENGTH = 0.3f;  // metres per frame
     TruePose pose = Phone->Walk->Now();
     pose.HeadingDegrees = east < pose.Position.x ? -90 : 90;
-    while (std::abs(pose.Position.x - east) > STEP) {
-      pose.Position.x += east < pose.Position.x ? -STEP : STEP;
+    while (std::abs(pose.Position.x - east) > STEP_LENGTH) {
+      pose.Position.x += east < pose.Position.x ? -STEP_LENGTH : STEP_LENGTH;
       Phone->Walk->Place(pose);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  // After an uncertain value, the next one is uncertain, too: the server may have saved them in the other order.
-  void AddSentValue(Item& item, const char* name, const std::string& value, bool isSaved) {
+  // If the previous value is uncertain, the server may still save it after this one.
+  void AddSentValue(Item& item, const char* name, const std::string& value, bool isChangeSaved) {
     std::vector<SentValue>& values = item.SentValues[name];
-    values.push_back({value, isSaved && values.back().IsCertain});
+    values.push_back({value, isChangeSaved && values.back().ReplacesEarlierValues});
   }
   // Sends a form until it closes, at most three times. Returns true if the change was saved.
   bool SendForm(Item& item, const std::string& path, const std::function<void()>& send,
-                const std::function<bool()>& isOpen, const std::function<bool()>& isClosed) {
-    bool isSaved = false;
-    for (int tries = 0; tries < 3 && !isSaved && !HasFailure(); ++tries) {
+                const std::function<bool()>& isFormOpen, const std::function<bool()>& isFormClosed) {
+    bool isChangeSaved = false;
+    for (int tries = 0; tries < 3 && !isChangeSaved && !HasFailure(); ++tries) {
       InjectRandomFault(path);
       ClearShownToasts();
       _itemBeingSent = &item;
@@ -226,26 +228,26 @@ class ColleagueDayTest : public CaptureRig {
       item.WasLastChangedByUser = true;
       send();
       Rig->RunFrames(2, FRAME_SECONDS);
-      EXPECT_TRUE(WaitUntil([&] { return isClosed() || isOpen(); })) << path;
+      EXPECT_TRUE(WaitUntil([&] { return isFormClosed() || isFormOpen(); })) << path;
       Wait(1);
-      isSaved = isClosed() && !WasToastShown("SystemMessages/gone_from_record");
-      AddToHistory(item, isSaved              ? "saved"
-                         : isClosed()         ? "deleted meanwhile"
-                         : IsOutcomeUnknown() ? "unknown outcome"
-                                              : "refused");
-      if (isClosed()) break;
+      isChangeSaved = isFormClosed() && !WasToastShown("SystemMessages/gone_from_record");
+      AddToHistory(item, isChangeSaved               ? "saved"
+                         : isFormClosed()            ? "deleted meanwhile"
+                         : IsRequestOutcomeUnknown() ? "unknown outcome"
+                                                     : "refused");
+      if (isFormClosed()) break;
     }
-    if (isSaved) _itemBeingSent = nullptr;
-    return isSaved;
+    if (isChangeSaved) _itemBeingSent = nullptr;
+    return isChangeSaved;
   }
 
-  // Taps the screen, then touches it again and drags by this offset in pixels.
+  // Taps the screen. Then touches it again and drags by this offset, in pixels.
   void TapAndDrag(const Vector2& offset) {
-    const Vector2 start(200, 500);
+    const Vector2 startPixel(200, 500);
     const std::pair<TouchPhase, Vector2> touches[] = {
-        {TouchPhase::Began, start},          {TouchPhase::Ended, start},
-        {TouchPhase::Began, start},          {TouchPhase::Moved, start + offset / 2.0f},
-        {TouchPhase::Moved, start + offset}, {TouchPhase::Ended, start + offset}};
+        {TouchPhase::Began, startPixel},          {TouchPhase::Ended, startPixel},
+        {TouchPhase::Began, startPixel},          {TouchPhase::Moved, startPixel + offset / 2.0f},
+        {TouchPhase::Moved, startPixel + offset}, {TouchPhase::Ended, startPixel + offset}};
     for (const auto& [phase, pixel] : touches) {
       Phone->Touches->Put(0, phase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
@@ -259,7 +261,7 @@ class ColleagueDayTest : public CaptureRig {
     return nullptr;
   }
   // Returns the tag's marker in the scene, or null.
-  TagPreviewController* FindMarker(const Item& item) const {
+  TagPreviewController* FindTagMarker(const Item& item) const {
     for (TagPreviewController* marker : FindComponents<TagPreviewController>())
       if (marker->TagModel && marker->TagModel->Id.Text() == item.Id) return marker;
     return nullptr;
@@ -269,151 +271,163 @@ class ColleagueDayTest : public CaptureRig {
     const PlacemarkRefPtr placemark = FindPlacemark(item);
     if (!placemark) return;
     using Card = MobileInfocardController;
-    const auto card = [] { return FindComponent<Card>(); };
-    const auto isAdjusting = [&] { return card() && card()->CurrentState() == Card::State::Adjustment; };
+    const auto findInfoCard = [] { return FindComponent<Card>(); };
+    const auto isEditFormOpen = [&] {
+      return findInfoCard() && findInfoCard()->CurrentState() == Card::State::Adjustment;
+    };
     SingletonOf<IPlacemarkSelector>().SelectPlacemark(placemark);
-    WaitUntil([&] { return card() != nullptr; }, 10);
+    WaitUntil([&] { return findInfoCard() != nullptr; }, 10);
     Wait(1 + RandomBelow(5));
-    if (!card()) return;
+    if (!findInfoCard()) return;
     if (RandomBelow(5) == 0) {
       const bool isDeleted = SendForm(
           item, "/deletions",
           [&] {
-            if (card()) card()->DeletePlacemark();
+            if (findInfoCard()) findInfoCard()->DeletePlacemark();
           },
-          [&] { return card() && card()->Preview->Object().IsActive(); }, [&] { return !card(); });
-      item.Existence.push_back({DELETED, isDeleted});
+          [&] { return findInfoCard() && findInfoCard()->Preview->Object().IsActive(); },
+          [&] { return !findInfoCard(); });
+      item.ExistenceValues.push_back({DELETED, isDeleted});
     } else {
-      card()->Preview->EditButton->Click();
-      WaitUntil([&] { return !card() || isAdjusting(); }, 70);
-      if (isAdjusting()) {
+      findInfoCard()->Preview->EditButton->Click();
+      WaitUntil([&] { return !findInfoCard() || isEditFormOpen(); }, 70);
+      if (isEditFormOpen()) {
         const bool isMoved = RandomBelow(3) == 0;
-        const std::string text = NewText();
-        const auto& attributes = *card()->Placement->Attributes->FieldsContainer;
-        isMoved ? TapAndDrag({0, 200}) : attributes.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(text);
+        const std::string newText = NewUniqueText();
+        const auto& attributeFields = *findInfoCard()->Placement->Attributes->FieldsContainer;
+        isMoved ? TapAndDrag({0, 200})
+                : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newText);
         Wait(RandomBelow(10));
-        const bool isSaved = SendForm(
+        const bool isChangeSaved = SendForm(
             item, isMoved ? "/position" : "/attributes?",
             [&] {
-              if (card()) PressDone(*card()->Placement);
+              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->Placement);
             },
-            [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); });
-        isMoved ? AddSentValue(item, POSITION, ANY_VALUE, isSaved) : AddSentValue(item, "Serial", text, isSaved);
+            [&] { return findInfoCard() && findInfoCard()->Placement->Object().IsActive(); },
+            [&] { return !findInfoCard(); });
+        isMoved ? AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved)
+                : AddSentValue(item, "Serial", newText, isChangeSaved);
       }
     }
-    if (isAdjusting()) PressAndConfirm(*card()->CancelButton, *card()->Placement);
+    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->Placement);
     Wait(1);
-    if (card()) card()->CloseInfocardRequested.Invoke();
-    EXPECT_TRUE(WaitUntil([&] { return !card(); })) << item.History;
+    if (findInfoCard()) findInfoCard()->CloseInfocardRequested.Invoke();
+    EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << item.History;
   }
 
   void EditOrResolveTag(Item& item) {
-    TagPreviewController* marker = FindMarker(item);
+    TagPreviewController* marker = FindTagMarker(item);
     if (!marker) return;
-    const auto menu = [] { return FindComponent<TagMenuController>(); };
-    const auto form = [] { return FindComponent<TagEditingController>(); };
+    const auto findTagMenu = [] { return FindComponent<TagMenuController>(); };
+    const auto findTagForm = [] { return FindComponent<TagEditingController>(); };
     SingletonOf<SceneManager>().OnTagSelected.Invoke(marker->TagModel);
-    ASSERT_TRUE(WaitUntil([&] { return menu() != nullptr; }, 10));
+    ASSERT_TRUE(WaitUntil([&] { return findTagMenu() != nullptr; }, 10));
     Wait(1 + RandomBelow(5));
     const int action = RandomBelow(5);
     if (action == 0) return ResolveTag(item);
     const bool isMoved = action == 1;
-    if (menu()) Main->TriggerEvent(isMoved ? Event::TagPlacementRequested : Event::TagUpdateRequested);
-    const auto state = isMoved ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
-    const auto isOpen = [&] { return form() && form()->CurrentState() == state; };
-    if (!WaitUntil(isOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
+    if (findTagMenu()) Main->TriggerEvent(isMoved ? Event::TagPlacementRequested : Event::TagUpdateRequested);
+    const auto editingState = isMoved ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
+    const auto isFormOpen = [&] { return findTagForm() && findTagForm()->CurrentState() == editingState; };
+    if (!WaitUntil(isFormOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
     Wait(1);
-    const std::string text = NewText();
-    const bool isCommentChanged = !isMoved && Random.Toss();
-    if (isCommentChanged) form()->Content->TextNoteInputField->SetText(text);
-    TagType type{};
+    const std::string newText = NewUniqueText();
+    const bool isCommentChanged = !isMoved && Random.TossCoin();
+    if (isCommentChanged) findTagForm()->Content->TextNoteInputField->SetText(newText);
+    TagType newType{};
     if (!isMoved && !isCommentChanged)
-      for (const TagToggle& toggle : form()->Toggles)
-        if (!toggle.Toggle->IsOn()) type = toggle.TagType;
-    for (const TagToggle& toggle : form()->Toggles)
-      if (!isMoved && !isCommentChanged && toggle.TagType == type) toggle.Toggle->SetOn(true);
+      for (const TagToggle& toggle : findTagForm()->Toggles)
+        if (!toggle.Toggle->IsOn()) newType = toggle.TagType;
+    for (const TagToggle& toggle : findTagForm()->Toggles)
+      if (!isMoved && !isCommentChanged && toggle.TagType == newType) toggle.Toggle->SetOn(true);
     Wait(RandomBelow(10));
-    const bool isSaved = SendForm(
-        item, TAGS,
+    const bool isChangeSaved = SendForm(
+        item, TAGS_PATH,
         [&] {
-          if (!form()) return;
-          (isMoved ? form()->PositionTranslationScreen->NextButton : form()->Content->SubmitButton)->Click();
+          if (!findTagForm()) return;
+          (isMoved ? findTagForm()->PositionTranslationScreen->NextButton : findTagForm()->Content->SubmitButton)
+              ->Click();
         },
-        isOpen, [&] { return !form(); });
+        isFormOpen, [&] { return !findTagForm(); });
     if (isMoved)
-      AddSentValue(item, POSITION, ANY_VALUE, isSaved);
+      AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved);
     else
-      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? text : ToText(type), isSaved);
-    if (form()) Main->TriggerEvent(Event::CloseTagCreationRequested);
-    EXPECT_TRUE(WaitUntil([&] { return !form() && Main->CurrentState() == State::Scene; }));
+      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newText : ToText(newType),
+                   isChangeSaved);
+    if (findTagForm()) Main->TriggerEvent(Event::CloseTagCreationRequested);
+    EXPECT_TRUE(WaitUntil([&] { return !findTagForm() && Main->CurrentState() == State::Scene; }));
   }
 
   void ResolveTag(Item& item) {
-    InjectRandomFault(TAGS);
+    InjectRandomFault(TAGS_PATH);
     ClearShownToasts();
     _itemBeingSent = &item;
     AddToHistory(item, "the user resolves it");
     item.WasLastChangedByUser = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(item.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    const char *resolved = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
-    EXPECT_TRUE(WaitUntil([&] { return WasToastShown(resolved) || WasToastShown(refused) || IsOutcomeUnknown(); }));
-    AddToHistory(item, WasToastShown(resolved) ? "resolved" : WasToastShown(refused) ? "refused" : "unknown outcome");
-    item.Existence.push_back({DELETED, WasToastShown(resolved)});
+    const char *resolvedKey = "SystemMessages/tag_resolved_message", *refusedKey = "SystemMessages/tag_deletion_failed";
+    EXPECT_TRUE(WaitUntil(
+        [&] { return WasToastShown(resolvedKey) || WasToastShown(refusedKey) || IsRequestOutcomeUnknown(); }));
+    AddToHistory(item, WasToastShown(resolvedKey)  ? "resolved"
+                       : WasToastShown(refusedKey) ? "refused"
+                                                   : "unknown outcome");
+    item.ExistenceValues.push_back({DELETED, WasToastShown(resolvedKey)});
   }
 
   // ---- checks ----
 
-  // True if the server may have this value: it is the last certain one, or a newer one.
-  static bool IsPossible(const std::vector<SentValue>& sentValues, const std::string& value) {
-    for (auto sent = sentValues.rbegin(); sent != sentValues.rend(); ++sent) {
-      if (sent->Value == value || sent->Value == ANY_VALUE) return true;
-      if (sent->IsCertain) return false;
+  // True if this value was sent, and no later value has certainly replaced it.
+  static bool IsPossibleValue(const std::vector<SentValue>& sentValues, const std::string& value) {
+    for (auto sentValue = sentValues.rbegin(); sentValue != sentValues.rend(); ++sentValue) {
+      if (sentValue->Value == value || sentValue->Value == ANY_VALUE) return true;
+      if (sentValue->ReplacesEarlierValues) return false;
     }
     return false;
   }
-  // Compares what the server has with what was sent.
-  void CheckServer(const Item& item) {
+  // Checks that the server has not lost a change that was certainly saved last.
+  void CheckSavedValues(const Item& item) {
     const Values savedValues = LoadSavedValues(item);
-    const bool isCertainlyDeleted = item.Existence.back().IsCertain && item.Existence.back().Value == DELETED;
+    const bool isCertainlyDeleted =
+        item.ExistenceValues.back().ReplacesEarlierValues && item.ExistenceValues.back().Value == DELETED;
     if (savedValues) {
       EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
       for (const auto& [name, value] : *savedValues)
-        EXPECT_TRUE(IsPossible(item.SentValues.at(name), value))
+        EXPECT_TRUE(IsPossibleValue(item.SentValues.at(name), value))
             << item.Id << " has the old " << name << " " << value << item.History;
     } else {
-      EXPECT_TRUE(IsPossible(item.Existence, DELETED)) << item.Id << " is missing" << item.History;
+      EXPECT_TRUE(IsPossibleValue(item.ExistenceValues, DELETED)) << item.Id << " is missing" << item.History;
     }
   }
-  // Compares what the phone shows with what the server has.
-  void CheckPhone(const Item& item) {
+  // Checks that the phone shows the same values as the server has.
+  void CheckShownValues(const Item& item) {
     const Values savedValues = LoadSavedValues(item);
     Values shownValues;
     if (item.IsTag) {
-      if (const auto* marker = FindMarker(item)) shownValues = ValuesOf(*marker->TagModel);
+      if (const auto* marker = FindTagMarker(item)) shownValues = ValuesOf(*marker->TagModel);
     } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
-      const auto loading = AsTask(
+      const auto loadingTask = AsTask(
           SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
-      RunCoroutine(loading, *Main);
-      ASSERT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
-      shownValues = loading.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loading.Result());
-      (*shownValues)[POSITION] =
+      RunCoroutine(loadingTask, *Main);
+      ASSERT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
+      shownValues = loadingTask.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loadingTask.Result());
+      (*shownValues)[POSITION_KEY] =
           PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
     EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
   }
 
-  const GeoCoordinate _site{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
+  const GeoCoordinate _siteOrigin{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
   std::string _dayName;
-  std::string _hydrantLayer;  // its id
-  int _textCount = 0;
+  std::string _hydrantLayerId;
+  int _uniqueTextCount = 0;
   std::vector<Item> _items;
-  const Item* _itemBeingSent = nullptr;  // the server may still save a change of it that the user has sent
+  const Item* _itemBeingSent = nullptr;  // the server may still save a change that the user has sent
   bool _isColleagueActive = false;
 };
 
 TEST_F(ColleagueDayTest, SavesAndShowsTheNewestChanges) {
-  RunDays([this](std::uint64_t seed) { RunDay(seed); });
+  RunForSeeds([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

@@ -25,25 +25,25 @@ namespace {
 // Returns the visible warnings as "PROBLEM: ADVICE", with the keys of their texts. Ignores toasts that disappear after
 // some seconds.
 std::string ShownWarnings() {
-  const auto findTerm = [](const std::string& text, auto matches, std::initializer_list<const char*> terms) {
-    for (const char* term : terms)
-      if (matches(text, Localise(std::string("SystemMessages/") + term))) return std::string(term);
+  const auto findTextKey = [](const std::string& text, auto matches, std::initializer_list<const char*> textKeys) {
+    for (const char* textKey : textKeys)
+      if (matches(text, Localise(std::string("SystemMessages/") + textKey))) return std::string(textKey);
     return std::string();
   };
   std::string warnings;
   for (const auto* toast : FindComponents<NotificationController>()) {
     if (!toast->IsPermanent) continue;
     const std::string text = toast->NotificationText->Text();
-    warnings +=
-        findTerm(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
-                 {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
-                  "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
-                  "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"});
-    const std::string advice =
-        findTerm(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
-                 {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here",
-                  "find_other_receiver", "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
-    if (!advice.empty()) warnings += ": " + advice;
+    warnings += findTextKey(
+        text, [](const auto& all, const auto& part) { return all.starts_with(part); },
+        {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
+         "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor", "pole_does_not_fit",
+         "location_is_off", "ground_is_unknown", "layers_are_off"});
+    const std::string adviceKey =
+        findTextKey(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
+                    {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here",
+                     "find_other_receiver", "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
+    if (!adviceKey.empty()) warnings += ": " + adviceKey;
   }
   return warnings;
 }
@@ -62,9 +62,9 @@ void FetchReceiver(RandomDay& day) {
   EXPECT_EQ(day.FindSceneError(), "");
 }
 
-TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
+TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   // The phone's own positions are too inaccurate to correct the scene.
-  RandomDay day({.PhoneLocation = "60 0.5 1", .IsCalibrationUnattended = false});
+  RandomDay day({.LocationServiceTraits = "60 0.5 1", .IsCalibrationUnattended = false});
   day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(1);
@@ -74,17 +74,17 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
   EXPECT_EQ(ShownWarnings(), "");  // a toast reports the problem first
   day.Wait(3);
   // The advice is a calibration, because the scene may be too far away to be moved by hand.
-  constexpr const char* WRONG_PLACE = "scene_may_stand_elsewhere: recalibrate_scene";
-  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
+  constexpr const char* WRONG_PLACE_WARNING = "scene_may_stand_elsewhere: recalibrate_scene";
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE_WARNING);
   day.Wait(60);
-  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE_WARNING);
 
   day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   day.Wait(0.5);
   EXPECT_EQ(ShownWarnings(), "");
   day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   day.Wait(0.5);
-  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE_WARNING);
   day.Main().TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
@@ -97,30 +97,32 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
   day.Wait(1);
 
   day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
-  auto& adjustment = SingletonOf<AdjustmentCalibrationMenuController>();
-  adjustment.OnHeightAdjustmentDone.Invoke(10);
-  adjustment.OnRotationAdjustmentDone.Invoke(0);
+  auto& adjustmentMenu = SingletonOf<AdjustmentCalibrationMenuController>();
+  adjustmentMenu.OnHeightAdjustmentDone.Invoke(10);
+  adjustmentMenu.OnRotationAdjustmentDone.Invoke(0);
   day.Wait(0.5);
   EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
-  adjustment.OnPositionAdjustmentDone.Invoke({0, 0, 1});
+  adjustmentMenu.OnPositionAdjustmentDone.Invoke({0, 0, 1});
   day.Wait(0.5);
   EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene_here");
-  adjustment.OnRotationAdjustmentDone.Invoke(2);
+  adjustmentMenu.OnRotationAdjustmentDone.Invoke(2);
   day.Wait(0.5);
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// The checkmark of the screen "Adjust" confirms the scene, except a position that a fix contradicts and a heading that
-// the compass contradicts. If the screen closes automatically, nothing is confirmed.
+// The tick on the screen "Adjust" confirms the scene. But:
+// - If a fix contradicts the position, nothing is confirmed.
+// - If the compass contradicts the heading, only the position is confirmed.
+// - If the screen closes automatically, nothing is confirmed.
 TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
-  RandomDay day({.PhoneLocation = "0.03 0.4 1"});
-  day.Begin();
+  RandomDay day({.LocationServiceTraits = "0.03 0.4 1"});
+  day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(5);
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   const auto adjustAfterOriginChange = [&](bool isConfirmed, float rotationDuringCall = 0) {
     day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
-    TruePose pose = day.Pose();
+    TruePose pose = day.PhonePose();
     pose.HeadingDegrees += rotationDuringCall;
     day.MovePhoneTo(pose);
     day.Phone().Ar->ChangeOrigin();
@@ -144,30 +146,30 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
 
 TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   RandomDay day;
-  day.Begin();
+  day.WaitForScene();
   EXPECT_EQ(ShownWarnings(), "");
-  day.Organisation().Fail({.Path = "inradius", .Status = 503});
+  day.Server().Fail({.Path = "inradius", .Status = 503});
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
   EXPECT_EQ(ShownWarnings(), "partial_success");
 
-  // The warning must also be shown in the street view.
-  GeoCoordinate street = SingletonOf<IUserLocationManager>().GetUserLocation();
-  street.Latitude += 0.01;
+  // The warning of missing records must also be visible in the street view.
+  GeoCoordinate panoramaLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
+  panoramaLocation.Latitude += 0.01;
   day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
-  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(street);
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(panoramaLocation);
   day.WaitFor("the pictures", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
   day.Wait(30);
   EXPECT_EQ(ShownWarnings(), "partial_success");
-  day.Organisation().ClearFaults();
+  day.Server().ClearFaults();
   day.WaitFor("the team's records", [] { return ShownWarnings().empty(); });
 }
 
 // The warning of lost tracking must stay visible, even if it covers a part of the info card.
 TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   RandomDay day;
-  day.Begin();
+  day.WaitForScene();
   SingletonOf<IPlacemarkSelector>().SelectPlacemark(SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front());
   day.WaitFor("the card", [] { return FindComponent<MobileInfocardController>() != nullptr; });
   day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
@@ -178,10 +180,10 @@ TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-TEST(SceneNotices, MissingRecordsAndUncertainSceneTakeTurns) {
+TEST(SceneNotices, ShowsTwoWarningsAlternately) {
   RandomDay day;
-  day.Begin();
-  day.Organisation().Fail({.Path = "inradius", .Status = 503});
+  day.WaitForScene();
+  day.Server().Fail({.Path = "inradius", .Status = 503});
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
@@ -194,13 +196,14 @@ TEST(SceneNotices, MissingRecordsAndUncertainSceneTakeTurns) {
     day.Wait(1);
   }
   ASSERT_EQ(secondsByWarning.size(), 2u);
-  for (const auto& [warning, count] : secondsByWarning) EXPECT_NEAR(count, 20, 2) << warning;
+  for (const auto& [warning, seconds] : secondsByWarning) EXPECT_NEAR(seconds, 20, 2) << warning;
 }
 
-// The services for terrain and elevation may fail all day. Their warning must not hide more important ones.
-TEST(SceneNotices, UnknownGroundHidesNoOtherWarning) {
+// The services for terrain and elevation may fail all day. The warning of the unknown ground must not hide more
+// important ones.
+TEST(SceneNotices, GroundWarningHidesNoOtherWarning) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
-  for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
+  for (const char* servicePath : {"/tiledata/", "/elevation/"}) day.Server().Fail({.Path = servicePath, .Status = 503});
   day.WaitFor("the notice", [] { return ShownWarnings() == "ground_is_unknown"; });
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
   day.WaitFor("the other one", [] { return ShownWarnings().starts_with("scene_may_"); });
@@ -209,8 +212,8 @@ TEST(SceneNotices, UnknownGroundHidesNoOtherWarning) {
 
 // The form of a new pipe hides "Adjust" and the menu, so the warning must advise the user to finish the form first.
 TEST(SceneNotices, AdvisesToFinishOpenForm) {
-  RandomDay day({.PhoneLocation = "4 0.5 1"});
-  day.Begin();
+  RandomDay day({.LocationServiceTraits = "4 0.5 1"});
+  day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
   SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
@@ -219,19 +222,19 @@ TEST(SceneNotices, AdvisesToFinishOpenForm) {
   day.TriggerEvent(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
   day.WaitFor("the templates", [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); });
   day.Wait(1);
-  TemplatesSelectionController& selection = *FindComponent<DataCollectionMenuController>()->Selection;
-  selection.Header->ShowSearchInputfield();
-  selection.Header->SearchInput->SetText("Water main");
+  TemplatesSelectionController& templateSelection = *FindComponent<DataCollectionMenuController>()->Selection;
+  templateSelection.Header->ShowSearchInputfield();
+  templateSelection.Header->SearchInput->SetText("Water main");
   day.Wait(1);
-  selection.Content->FindChild("Water main")->Get<Button>()->Click();
+  templateSelection.Content->FindChild("Water main")->Get<Button>()->Click();
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
 }
 
 // If the scene is far away, dragging it back would take too long, so the advice is a new calibration.
 TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
-  RandomDay day({.PhoneLocation = "4 0.5 1"});
-  day.Begin();
+  RandomDay day({.LocationServiceTraits = "4 0.5 1"});
+  day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
   const auto warningAtDistance = [&](float metres) {
@@ -248,12 +251,13 @@ TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
   EXPECT_EQ(warningAtDistance(120), "scene_may_stand_elsewhere: recalibrate_scene");
 }
 
-// The receiver only checks the scene, which drifts 10 cm per metre. The user follows the advice in the warning.
+// The receiver only checks the scene. Tracking drifts 10 cm per metre, so the user is warned, and follows the advice to
+// tap "Adjust".
 TEST(SceneNotices, AdjustCorrectsDriftedSceneByReceiver) {
-  RandomDay day({.DriftSideways = 0.1, .SetOptions = [](ApplicationOptions& options) {
+  RandomDay day({.TrackingDriftSideways = 0.1, .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 70);
   day.Wait(20);
   EXPECT_EQ(ShownWarnings(), "scene_drifted_away: adjust_scene");
@@ -263,12 +267,12 @@ TEST(SceneNotices, AdjustCorrectsDriftedSceneByReceiver) {
   EXPECT_EQ(day.FindSceneError(), "");
 }
 
-// The receiver only measures the position. During a drive, the scene's heading has become wrong, too.
+// After a drive, the scene has a wrong position and a wrong heading. The receiver only measures the position.
 TEST(SceneNotices, WarnsOfHeadingAfterAdjustCorrectsPosition) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) {
     options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
   }});
-  day.Begin();
+  day.WaitForScene();
   auto& scene = SingletonOf<ISceneManager>();
   scene.RotateSceneRoot(60);
   scene.TranslateSceneRoot(RIGHT * 40.0f, true);
@@ -284,48 +288,50 @@ TEST(SceneNotices, ShowsDisclaimerIfMapOpensFirst) {
   day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
-// The receiver's heights have larger errors than its positions, but only matter if the scene uses them.
+// The receiver's heights have larger errors than its horizontal positions, but they only matter if the scene uses them.
 TEST(SceneNotices, WarnsOfInaccurateReceiver) {
-  for (const auto& [noise, hasHeights, expected] : {std::tuple(0.3, true, ""),
-                                                    {0.4, true, "receiver_is_poor"},
-                                                    {0.4, false, ""},
-                                                    {0.8, false, "receiver_is_poor"}}) {
-    RandomDay day({.ReceiverNoise = noise, .SetOptions = [&, hasHeights = hasHeights](ApplicationOptions& options) {
-                     options.IsGnssElevationEnabled = hasHeights;
+  for (const auto& [noiseMetres, areHeightsUsed, expectedWarning] : {std::tuple(0.3, true, ""),
+                                                                     {0.4, true, "receiver_is_poor"},
+                                                                     {0.4, false, ""},
+                                                                     {0.8, false, "receiver_is_poor"}}) {
+    RandomDay day({.ReceiverNoiseMetres = noiseMetres,
+                   .SetOptions = [&, areHeightsUsed = areHeightsUsed](ApplicationOptions& options) {
+                     options.IsGnssElevationEnabled = areHeightsUsed;
                    }});
-    day.Begin();
+    day.WaitForScene();
     day.Wait(15);
-    EXPECT_EQ(ShownWarnings(), expected) << noise;
+    EXPECT_EQ(ShownWarnings(), expectedWarning) << noiseMetres;
   }
 }
 
-// The options still have the height of yesterday's pole. The height is only checked while the user stands still.
+// The options still have the height of yesterday's pole. The application only checks this height while the user stands
+// still.
 TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   RandomDay day;
-  day.Begin();
-  const auto choosePole = [&](float height) {
+  day.WaitForScene();
+  const auto setPoleHeight = [&](float height) {
     day.ChangeOptions([&](ApplicationOptionsViewModel& options) {
       options.IsFixedHeightEnabled = true;
       options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = height};
     });
   };
-  choosePole(day.Pose().Position.y + 0.4f);
+  setPoleHeight(day.PhonePose().Position.y + 0.4f);
   day.WalkTo(3, 45);
   EXPECT_EQ(ShownWarnings(), "");
   day.Wait(12);
   EXPECT_EQ(ShownWarnings(), "pole_does_not_fit: check_pole");
   day.WalkTo(3, 40);
   EXPECT_EQ(ShownWarnings(), "pole_does_not_fit: check_pole");
-  choosePole(day.Pose().Position.y);
+  setPoleHeight(day.PhonePose().Position.y);
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "");
 
-  // The height on the pole is also right if the pole stands in a trench.
+  // In a trench, the height of the phone on the pole must still count as right.
   day.WalkTo(5, 69);
   day.WalkTo(9, 69);
-  TruePose pose = day.Pose();
+  TruePose pose = day.PhonePose();
   pose.Position.y -= 1.2f;
   day.MovePhoneTo(pose);
   day.Wait(12);
@@ -334,13 +340,13 @@ TEST(SceneNotices, WarnsOfWrongPoleHeight) {
 }
 
 TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
-  RandomDay day({.PhoneLocation = "0.02 0 5\nsilence location 30 1000 off"});
-  day.Begin();
+  RandomDay day({.LocationServiceTraits = "0.02 0 5\nsilence location 30 1000 off"});
+  day.WaitForScene();
   day.Wait(30);
-  EXPECT_EQ(ShownWarnings(), "");  // the receiver is used, which needs no location service
+  EXPECT_EQ(ShownWarnings(), "");  // the external receiver needs no location service
   ChangeGnssMode(day, GnssMode::Internal);
   day.WaitFor("the notice", [] { return ShownWarnings() == "location_is_off"; });
-  for (int i = 0; i < 100; ++i) {  // while the service is restarted again and again
+  for (int i = 0; i < 100; ++i) {  // the application restarts the service again and again, but the warning must stay
     day.Wait(0.2);
     ASSERT_EQ(ShownWarnings(), "location_is_off") << i;
   }
@@ -356,7 +362,7 @@ TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
 // If all layers are hidden, no pipes are visible, and somebody might start to dig.
 TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   RandomDay day;
-  day.Begin();
+  day.WaitForScene();
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> activeLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {});
@@ -372,7 +378,7 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
     RandomDay day({.ReceiverFlags = "", .SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
-    day.Begin();
+    day.WaitForScene();
     day.WalkTo(3, 40);
     day.Wait(2);
     day.Phone().Walk->LeaveReceivers(true);
@@ -380,8 +386,8 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
     day.Wait(15);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
-    const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
+    const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 0.3);
     EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
         << "new objects would be saved at the van";
 
@@ -395,11 +401,11 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   }
 }
 
-// The receiver is in the van, and the user has unlocked the phone at the trench. The distance to the van is
-// unknown.
+// The receiver is in the van, and the user has unlocked the phone at the trench. The distance to the van is unknown, so
+// the receiver must not be used.
 TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(true);
   day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
@@ -427,25 +433,25 @@ TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
     RandomDay day({.SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
-    day.Begin();
+    day.WaitForScene();
     day.WalkTo(3, 40);
-    TruePose pole = day.Pose();
+    TruePose receiverPose = day.PhonePose();
     for (int i = 0; i < 15 * 20; ++i) {
-      pole.Position.z += 1.2f / 15;
-      day.Phone().Walk->CarryReceivers(pole);
+      receiverPose.Position.z += 1.2f / 15;
+      day.Phone().Walk->CarryReceivers(receiverPose);
       day.Wait(1.0 / 15);
     }
     day.Wait(10);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 1.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 1.5);
   }
 }
 
 // Tracking has corrected its map, but neither user nor receiver has moved, so there must be no warning.
-TEST(SceneNotices, JumpCausesNoReceiverWarning) {
+TEST(SceneNotices, TrackingJumpCausesNoReceiverWarning) {
   RandomDay day;
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 40);
   day.Phone().Ar->Jump({0, 0, 8});
   day.Wait(2);
@@ -453,24 +459,25 @@ TEST(SceneNotices, JumpCausesNoReceiverWarning) {
 }
 
 // The receiver is in the van when tracking jumps. Photos must not be saved with the van's position.
-TEST(SceneNotices, JumpKeepsUserPositionWithoutReceiver) {
+TEST(SceneNotices, TrackingJumpKeepsUserPositionWithoutReceiver) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 60);
   day.Phone().Ar->Jump({0, 0, 0.4f});
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 0.3);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 0.3);
 }
 
-// During a drive, tracking has not noticed the movement. At the next site, the user leaves the receiver in the van.
+// Tracking has not noticed a drive, so the user is warned that the scene is in the wrong place. Then the user leaves
+// the receiver in the van.
 TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
   RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 40);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
   day.WaitFor("the notice", [] {
@@ -481,17 +488,17 @@ TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
   day.WalkTo(3, 60);
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "scene_drifted_away: recalibrate_scene");
-  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
+  const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 0.3);
 }
 
 // The user returns to the receiver in the van while tracking is lost, drives on, and unlocks the phone at the next
-// site.
+// site. The receiver must give the user's position again.
 TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
   RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
-  day.Begin();
+  day.WaitForScene();
   day.WalkTo(3, 20);
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 40);
@@ -499,17 +506,18 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
   day.WalkTo(3, 20);
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 170);
-  const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // the receiver has moved with the user
+  const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 1);  // the receiver has moved with the user
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 1);
 }
 
-// The scene has stayed with the receiver. The phone's own positions are too inaccurate to show that it is wrong.
-TEST(SceneNotices, WarnsAfterSwitchFromReceiverLeftBehind) {
-  RandomDay day({.ReceiverFlags = "", .PhoneLocation = "60 0.5 1"});
-  day.Begin();
+// The scene has followed the receiver, so it is wrong for the user. The phone's own positions are too inaccurate to
+// detect that, but the user must still be warned.
+TEST(SceneNotices, WarnsAfterSwitchToInaccuratePhonePositions) {
+  RandomDay day({.ReceiverFlags = "", .LocationServiceTraits = "60 0.5 1"});
+  day.WaitForScene();
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 40);
   day.Wait(3);
@@ -520,7 +528,7 @@ TEST(SceneNotices, WarnsAfterSwitchFromReceiverLeftBehind) {
 
 TEST(SceneNotices, WarnsIfReceiverSendsNothingDuringWalk) {
   RandomDay day;
-  day.Begin();
+  day.WaitForScene();
   day.Phone().Walk->CoverSky(true);
   day.WalkTo(3, 40);
   EXPECT_EQ(ShownWarnings(), "");

@@ -15,7 +15,7 @@
 namespace plom {
 
 struct PhoneSetup {
-  // The scenario, which describes the street, the sensors and the walk.
+  // Path of the scenario, which describes the street, the sensors and the walk.
   std::filesystem::path Site = ResourceFolder().parent_path() / "scenarios/site.scenario";
   std::filesystem::path Data;  // folder for the files that the phone stores
   std::string Link;            // opens the application; empty: it starts without a link
@@ -23,7 +23,7 @@ struct PhoneSetup {
   bool IsCalibrationUnattended = true;
 };
 
-// Makes the application use these servers. Also loads the texts and sets the screen size.
+// Makes the application use these servers. Also loads its localised texts and sets the screen size.
 inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer& timeServer) {
   AppSettings& settings = AppSettings::Instance();
   settings.ReplaceBackendServer(server.Url());
@@ -33,7 +33,7 @@ inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer&
   SetScreenSize(540, 1140);
 }
 
-// Builds the application on a new phone, which replaces the one in `phone`.
+// Creates a new phone in `phone`, and builds the application on it.
 inline void StartApplication(TestRig& rig, std::unique_ptr<SimulatedPhone>& phone, const PhoneSetup& setup) {
   phone = std::make_unique<SimulatedPhone>(Scenario(setup.Site), setup.Data, setup.Link, false);
   SimulatedPositioning::AddTo(*phone, setup.Antenna);
