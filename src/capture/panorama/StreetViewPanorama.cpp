@@ -14,7 +14,7 @@ namespace {
 struct CubeSide {
   plom::Face Face;
   double Heading, Pitch;
-  CubeFace Cube;
+  CubeFace TextureFace;
 };
 // The six pictures, in the order in which they are requested.
 constexpr std::array<CubeSide, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
@@ -32,28 +32,28 @@ RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> request) {
   co_yield std::shared_ptr<Image>(decodeJob->Result());
 }
 
-Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
+Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int facePixels,
                      GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
-  RetryPause pause(RetryPause::SEARCH_SECONDS);
+  RetryPause retryPause(RetryPause::SEARCH_SECONDS);
   bool isUserNotified = false;
   for (std::size_t i = 0; i < SIDES.size();) {
     const auto download =
-        AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
-                                            CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
+        AsTask(provider->GetStreetViewImage(location, facePixels, facePixels, azimuth + SIDES[i].Heading,
+                                            SIDES[i].Pitch, CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield download.Run();
     if (download.IsFaulted() && !IsRefused(download.Exception())) {
       loadingSign = nullptr;
       if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
-      co_yield pause.Wait();
+      co_yield retryPause.Wait();
       continue;
     }
     pictures[i++] = download.Result();
-    pause.Reset();
+    retryPause.Reset();
   }
-  const TexturePtr cube = Texture::Cube(size);
-  for (std::size_t i = 0; i < SIDES.size(); ++i) cube->SetFace(SIDES[i].Cube, *pictures[i]);
-  material->SetTexture("_Cube", cube);
+  const TexturePtr cubeTexture = Texture::Cube(facePixels);
+  for (std::size_t i = 0; i < SIDES.size(); ++i) cubeTexture->SetFace(SIDES[i].TextureFace, *pictures[i]);
+  material->SetTexture("_Cube", cubeTexture);
 }
 
 }  // namespace
@@ -91,9 +91,9 @@ void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera()
 void BuildPanorama(SceneObject& root) {
   constexpr float CUBE_SIZE = 400;  // metres; larger than everything that is drawn in the scene
   root.Add<PanoramicViewController>();
-  auto& cube = root.Add<MeshRenderer>();
-  cube.SetSharedMesh(CubeMesh());
-  cube.SetSharedMaterial(std::make_shared<Material>("Panorama"));
+  auto& cubeRenderer = root.Add<MeshRenderer>();
+  cubeRenderer.SetSharedMesh(CubeMesh());
+  cubeRenderer.SetSharedMaterial(std::make_shared<Material>("Panorama"));
   root.SetLocalScale(Vector3(CUBE_SIZE));
 }
 

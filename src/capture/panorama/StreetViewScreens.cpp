@@ -21,7 +21,7 @@ void StreetViewHUDController::LayersButtonClicked() {
 namespace {
 
 // Adds a text beside the close button, which tells the user that the street may look different today.
-void AddAgeHint(SceneObject& screen) {
+void AddPictureAgeHint(SceneObject& screen) {
   SceneObject& panel = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;
   RectOf(panel)
@@ -40,13 +40,13 @@ void AddAgeHint(SceneObject& screen) {
 void BuildStreetViewHUD(SceneObject& root) {
   auto& hud = root.Add<StreetViewHUDController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  auto& close = AddCloseButton(screen, Background::Glass);
-  RectOf(close.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
-  close.Clicked.AddListener(&hud, &StreetViewHUDController::CloseButtonClicked);
-  auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Background::Glass);
-  RectOf(layers.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
-  layers.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
-  AddAgeHint(screen);
+  auto& closeButton = AddCloseButton(screen, Background::Glass);
+  RectOf(closeButton.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
+  closeButton.Clicked.AddListener(&hud, &StreetViewHUDController::CloseButtonClicked);
+  auto& layersButton = AddIconButton(screen, "Layers", ICON_LAYERS, Background::Glass);
+  RectOf(layersButton.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
+  layersButton.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
+  AddPictureAgeHint(screen);
 }
 
 void StreetViewHeightAdjustmentController::Initialize(float heightValue, MeasurementSystem measurementSystem) {
@@ -68,23 +68,24 @@ void StreetViewHeightAdjustmentController::ShowHeight(float height) {
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {
-  constexpr float UNITS_PER_CENTIMETRE = 2, MAX_HEIGHT = 2000, SCALE_HEIGHT = 150, LABEL_HEIGHT = 34;
-  auto& adjustment = root.Add<StreetViewHeightAdjustmentController>();
+  constexpr float UNITS_PER_CENTIMETRE = 2, MAX_CENTIMETRES = 2000, SLIDER_HEIGHT = 150, LABEL_HEIGHT = 34;
+  auto& heightAdjustment = root.Add<StreetViewHeightAdjustmentController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& slider =
-      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
+      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_CENTIMETRES);
   auto& sliderRect = RectOf(slider.Object());
-  const float width = sliderRect.Size().x;
-  // The slider is in the corner, because the distance of the object under the cursor is displayed across the middle.
-  sliderRect.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
+  const float sliderWidth = sliderRect.Size().x;
+  // Places the slider in a corner. The distance of the object under the cursor is displayed across the screen's middle.
+  sliderRect.Place({1, 0}, {sliderWidth, SLIDER_HEIGHT},
+                   {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
   auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
   panel.IsHittable = false;
-  RectOf(panel.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
-  auto& text =
+  RectOf(panel.Object()).Place({1, 0}, {sliderWidth, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
+  auto& heightText =
       AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch();
-  adjustment.HeightSlider = &slider;
-  adjustment.HeightLabel = &text;
+  RectOf(heightText.Object()).Stretch();
+  heightAdjustment.HeightSlider = &slider;
+  heightAdjustment.HeightLabel = &heightText;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Draws the virtual pit, through which the user sees pipes below the ground. Its size and place are in
-// ScenePit::Configuration. It always shows the same side to the user. Lines on its walls show the depth.
+// Draws the virtual pit, through which the user sees pipes below the ground. The pit's size and position are in
+// ScenePit::Configuration. The pit turns with the camera, so that the user always sees the same side.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -12,8 +12,8 @@ class DefaultPitViewController : public Component {
  public:
   MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
 
-  // Objects above the ground are visible in the pit up to this fraction of its depth. With 0, the user sees only what
-  // is visible through the opening.
+  // Sets how far above the ground the pit still shows objects, as a fraction of the pit's depth. With 0, the user sees
+  // objects only through the pit's opening, otherwise also through the ground in front of the pit.
   static void SetCylinderHeightOffset(float fraction);
 
   void OnCreated() override;
@@ -23,7 +23,8 @@ class DefaultPitViewController : public Component {
   virtual void InitPitView() {}
   virtual void UpdatePitView() {}
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Draws the grid on the wall so that each repeat is a metre or a foot high, counted from the upper edge.
+  // Covers the wall with a grid texture that shows the depth: the texture repeats every metre or foot, counted from the
+  // upper edge.
   void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
 
  private:
@@ -31,23 +32,23 @@ class DefaultPitViewController : public Component {
   Ref<ScenePit> _pit;
 };
 
-// A cylinder in the ground, visible from outside, as if the ground were transparent. The front wall has only dots, so
+// A cylinder in the ground, visible from outside, as if the ground were transparent. The outer wall has only dots, so
 // that the user can see the inner wall through it.
 class CylinderPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float HEIGHT_OFFSET = 0.5f;
-  Ref<MeshRenderer> BackwardCylinder, ForwardCylinder;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0.5f;
+  Ref<MeshRenderer> InnerWall, OuterWall;
 
  protected:
   void InitPitView() override;
   void UpdatePitView() override;
 };
 
-// An open pit. The user sees only what is visible through its opening.
+// A pit or a portal. The user sees only what is visible through its opening.
 class TransparentPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float HEIGHT_OFFSET = 0;
-  Ref<MeshRenderer> BackwardCylinder;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0;
+  Ref<MeshRenderer> InnerWall;
 
  protected:
   void InitPitView() override;

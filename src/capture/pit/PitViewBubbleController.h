@@ -26,7 +26,7 @@ class PitViewBubbleController : public Component, public IPitViewBubble {
 
   Ref<ScenePit> _pit;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewConfiguration _displayedPit;
+  PitViewConfiguration _displayedConfiguration;
 };
 
 // Returns the diameter and the depth in the user's language, such as "2.0m x 3.0m" or "6.6' x 9.8'".

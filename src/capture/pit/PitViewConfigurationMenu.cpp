@@ -51,8 +51,8 @@ void PitViewMenuController::Initialize(float depth, float diameter, PitViewType 
 }
 
 void PitViewMenuController::SetMeasurementSystem(MeasurementSystem system) {
-  for (SliderValueDisplay* display : Object().GetAllInChildren<SliderValueDisplay>(true))
-    display->SetMeasurementSystem(system);
+  for (SliderValueDisplay* valueDisplay : Object().GetAllInChildren<SliderValueDisplay>(true))
+    valueDisplay->SetMeasurementSystem(system);
 }
 
 void PitViewConfigurationMenuDispatcher::OnCreated() {
@@ -61,24 +61,24 @@ void PitViewConfigurationMenuDispatcher::OnCreated() {
 }
 
 void PitViewConfigurationMenuDispatcher::Initialize(PitViewType initialType) {
-  _lastPitType = initialType;
-  Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpMenu(); });
-  SetUpMenu();
+  _selectedType = initialType;
+  Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpActiveMenu(); });
+  SetUpActiveMenu();
 }
 
-void PitViewConfigurationMenuDispatcher::SetUpMenu() {
+void PitViewConfigurationMenuDispatcher::SetUpActiveMenu() {
   auto* const menu = Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   if (!menu) return WriteLog(LogKind::Warning, "PitViewMenuController component wasn`t founded in this menu");
   const PitViewConfiguration pit = _pit->Configuration;
   const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if this menu was already set up
   _activeMenu = menu;
-  menu->Initialize(pit.Height, pit.Diameter, _lastPitType);
+  menu->Initialize(pit.Height, pit.Diameter, _selectedType);
   menu->SetMeasurementSystem(_measurementSystem);
   if (!isFirstSetup) return;
   menu->DepthValueChanged.AddListener(this, [this](float depth) { _pit->Configuration.Height = depth; });
   menu->DiameterValueChanged.AddListener(this, [this](float diameter) { _pit->Configuration.Diameter = diameter; });
   menu->PitViewTypeChanged.AddListener(this, [this](PitViewType type) {
-    _lastPitType = type;
+    _selectedType = type;
     PitViewTypeChanged.Invoke(type);
   });
 }
@@ -98,41 +98,41 @@ Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKe
   constexpr float CAPTION_WIDTH = 96;
   auto& caption = AddText(row, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
   RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({CAPTION_WIDTH, 0});
-  auto& value = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
-  RectOf(value.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
+  auto& valueText = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
+  RectOf(valueText.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
   auto& slider = AddSlider(row, "Slider");
   RectOf(slider.Object()).Stretch(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
   slider.Minimum = minimum;
   slider.Maximum = maximum;
-  auto& display = row.Add<SliderValueDisplay>();
-  display.Source = &slider;
-  display.Text = &value;
+  auto& valueDisplay = row.Add<SliderValueDisplay>();
+  valueDisplay.Source = &slider;
+  valueDisplay.Text = &valueText;
   return slider;
 }
 
 SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
-  auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
-  list.Spacing = SCREEN_SPACING;
+  auto& panelLayout = panel.Add<ListLayout>();
+  panelLayout.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  panelLayout.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
   auto& menu = panel.Add<PitViewMenuController>();
 
-  SceneObject& types = AddRectangle(panel, "Types");
-  auto& row = types.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  auto& group = types.Add<ToggleGroup>();
-  constexpr float CAPTION_LEFT = 32;
+  SceneObject& typeRow = AddRectangle(panel, "Types");
+  auto& typeLayout = typeRow.Add<ListLayout>();
+  typeLayout.IsVertical = false;
+  typeLayout.ExpandsWidth = true;
+  auto& toggleGroup = typeRow.Add<ToggleGroup>();
+  constexpr float CAPTION_INDENT = 32;
   for (const PitViewType type : {PitViewType::Cylinder, PitViewType::Pit, PitViewType::Portal}) {
-    auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
+    auto& toggle = AddToggle(typeRow, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-    format.Size = 13;  // small enough for three captions on a narrow phone
-    caption.SetFormat(format);
-    RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
-    toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
-    toggle.SetGroup(&group);
+    TextFormat captionFormat = FormatOf(TextRole::Note, Background::Glass);
+    captionFormat.Size = 13;  // small enough for three captions on a narrow phone
+    caption.SetFormat(captionFormat);
+    RectOf(caption.Object()).Stretch(CAPTION_INDENT, 0, 0, 0);
+    toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_INDENT + caption.PreferredSize().x + 4, ROW_HEIGHT};
+    toggle.SetGroup(&toggleGroup);
     auto& typeToggle = toggle.Object().Add<PitViewTypeToggle>();
     typeToggle.Type = type;
     typeToggle.ToggleButton = &toggle;

@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // when this touch ends, the user wants to move the pit
+  Ref<PointerGesture> SceneGesture;  // touches beside the panel; a release requests to move the pit
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;
@@ -64,12 +64,12 @@ class PitViewConfigurationMenuDispatcher : public Component {
   void OnCreated() override;
 
  private:
-  void SetUpMenu();
+  void SetUpActiveMenu();
 
   Ref<ScenePit> _pit;
   Ref<PitViewMenuController> _activeMenu;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewType _lastPitType{};
+  PitViewType _selectedType{};
 };
 
 void BuildPitViewConfigurationMenu(SceneObject& root);

@@ -21,7 +21,7 @@ class CameraSurfaceTranslationControl : public Component {
 
  private:
   void UpdatePosition();
-  Ref<ISurface> _landscape;
+  Ref<ISurface> _terrain;
 };
 
 enum class PitViewPlacementType { Cursor, Swipes };
@@ -39,15 +39,15 @@ class PitViewMovementScreen : public Component {
 
   void OnCreated() override;
   void OnEveryFrame() override;
-  void OnDisabled() override { _swipeDistance.reset(); }
+  void OnDisabled() override { _pitDistance.reset(); }
 
  private:
   void PointerMoved(const PointerEvent& pointer);
 
   Ref<ScenePit> _pit;
-  Ref<CameraSurfaceTranslationControl> _translationControl;
-  std::optional<float> _swipeDistance;  // horizontal metres to the pit; empty before the first swipe
-  PitViewPlacementType _placement = PitViewPlacementType::Cursor;
+  Ref<CameraSurfaceTranslationControl> _aimedPointFinder;
+  std::optional<float> _pitDistance;  // horizontal metres from the user; empty before the first swipe
+  PitViewPlacementType _placementType = PitViewPlacementType::Cursor;
 };
 
 void BuildPitViewMovementScreen(SceneObject& root);

@@ -14,9 +14,9 @@ void PitViewTypeConfigurator::OnCreated() {
 void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
   const MeasurementSystem measurementSystem = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
-  const auto object = Instantiate(PitTemplate(requiredType), "Pit");
-  AddToRoot(*object).SetPosition(Configuration().Position);
-  _pitView = object->Get<DefaultPitViewController>();
+  const auto pitObject = Instantiate(PitTemplate(requiredType), "Pit");
+  AddToRoot(*pitObject).SetPosition(Configuration().Position);
+  _pitView = pitObject->Get<DefaultPitViewController>();
   _pitView->CurrentMeasurementSystem = measurementSystem;
   _wasPitViewCreated = true;
 }

@@ -8,11 +8,12 @@ namespace plom {
 
 class PitViewTypeConfigurator : public Component {
  public:
-  // Passed to the shaders if there is no pit: far away and without size, so that they cut nothing out.
+  // The configuration while there is no pit. Its position is far away and its size is 0, so the shaders draw no pit.
   static constexpr PitViewConfiguration NO_PIT{Vector3(999999), 0, 0};
 
   PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Replaces the pit by one of this type, at the same place and of the same size. Throws std::out_of_range if unknown.
+  // Replaces the pit by one of this type, at the same place and of the same size. Throws std::out_of_range if the type
+  // is unknown.
   void SetPitViewType(PitViewType requiredType);
   void DestroyPitView();
   void SetMeasurementSystem(MeasurementSystem system);

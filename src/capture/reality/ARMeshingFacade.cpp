@@ -14,17 +14,17 @@ bool ARMeshingFacade::IsMeshingSupported() {
 void ARMeshingFacade::StartProcessing() { CurrentPhone().Ar->SetMeshing(true); }
 
 MeshData ARMeshingFacade::StopProcessing() {
-  MeshData combined;
+  MeshData combinedMesh;
   const auto& session = CurrentPhone().Ar;
-  if (!session) return combined;
+  if (!session) return combinedMesh;
   for (const ArMeshChunk& chunk : session->Meshes()) {
-    const auto firstVertex = static_cast<std::uint32_t>(combined.Positions.size());
-    for (const Vector3& position : chunk.Positions) combined.Positions.push_back(Object().ToWorld(position));
-    for (const std::uint32_t index : chunk.Indices) combined.Indices().push_back(firstVertex + index);
+    const auto firstVertex = static_cast<std::uint32_t>(combinedMesh.Positions.size());
+    for (const Vector3& position : chunk.Positions) combinedMesh.Positions.push_back(Object().ToWorld(position));
+    for (const std::uint32_t index : chunk.Indices) combinedMesh.Indices().push_back(firstVertex + index);
   }
   session->SetMeshing(false);
-  combined.RecalculateNormals();
-  return combined;
+  combinedMesh.RecalculateNormals();
+  return combinedMesh;
 }
 
 }  // namespace plom

@@ -14,22 +14,24 @@ struct MediaKind {
   const char* MediaType;
   const char* ContentType;
 };
-constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with a final space
+// The media service expects the space at the end of "DataSourceFile ".
+constexpr MediaKind VIDEO_KIND{"QuorvProcess", "video/mp4"}, MODEL_KIND{"DataSourceFile ", "text/plain"};
 
-// Returns the URL of the uploaded file. The media service returns it as a part of another URL, after "?uri=". Throws
-// std::runtime_error if it is missing: the recording would be deleted from the phone, but not found on the server.
+// Returns the URL of the uploaded file. The media service returns this URL as a part of another one, after "?uri=".
+// Throws std::runtime_error if there is none: without the URL, the recording would be registered and then deleted from
+// the phone, but its file could not be found.
 std::string FileUrlOf(const std::string& returnedUrl) {
-  const auto query = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
-  const std::string url = query == std::string::npos ? "" : Replace(returnedUrl.substr(query), "?uri=", "");
+  const auto queryStart = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
+  const std::string url = queryStart == std::string::npos ? "" : Replace(returnedUrl.substr(queryStart), "?uri=", "");
   if (url.empty()) throw std::runtime_error("The media service returned no address.");
   return url;
 }
 
 template <class Registration>
 Registration WithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
-  auto complete = dynamic_cast<const Registration&>(registration);
-  complete.FileUrl = fileUrl;
-  return complete;
+  auto registrationWithUrl = dynamic_cast<const Registration&>(registration);
+  registrationWithUrl.FileUrl = fileUrl;
+  return registrationWithUrl;
 }
 
 Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCaptureApiClient& client,
@@ -45,16 +47,17 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
 }  // namespace
 
 void BackgroundVideosUploader::OnFirstFrame() {
-  const std::string server = AppSettings::Instance().BackendServerUrl;
-  _apiClients.emplace(MediaApiClient(server, SessionProperties()),
-                      RealityCaptureApiClient(server, SessionProperties()));
+  const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
+  _apiClients.emplace(MediaApiClient(serverUrl, SessionProperties()),
+                      RealityCaptureApiClient(serverUrl, SessionProperties()));
 }
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
-  const bool isCurrent = _currentUpload && _currentUpload->Capture == capture;
-  // The user has left the team and chosen it again during the registration. The running attempt just continues.
-  if (isCurrent && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
-  const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
+  const bool isCurrentCapture = _currentUpload && _currentUpload->Capture == capture;
+  // If the user has left the team and selected it again during the registration, the registration just continues.
+  if (isCurrentCapture && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
+  const bool isUploading =
+      isCurrentCapture && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUploading) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
@@ -75,7 +78,7 @@ void BackgroundVideosUploader::CancelCurrentUploading() {
   if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
   upload->IsCancelled = true;
   upload->Cancellation.request_stop();
-  // Changes the state at once: when the upload has stopped, the user may have left the team or the application.
+  // Sets the new state at once, because the user may leave the team or the application before the upload has stopped.
   if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
 }
 
@@ -103,7 +106,7 @@ void BackgroundVideosUploader::OnEveryFrame() {
 }
 
 void BackgroundVideosUploader::OnPause(bool) {
-  if (_currentUpload) _currentUpload->HasPaused = true;
+  if (_currentUpload) _currentUpload->HasApplicationPaused = true;
 }
 
 Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
@@ -111,8 +114,8 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   bool isRegistered = false;
   std::exception_ptr failure;
   try {
-    const auto attempt = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
-    isRegistered = co_await attempt;
+    const auto sending = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
+    isRegistered = co_await sending;
   } catch (...) {
     failure = std::current_exception();
   }
@@ -120,13 +123,14 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   co_return Nothing();
 }
 
-// Uploads the file, then registers it. Only the upload can be cancelled: a cancelled registration may have succeeded.
+// Only the upload of the file can be cancelled. A registration continues, because the server may already have stored
+// the recording.
 Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                                            std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
-  const MediaKind& kind = capture->IsVideo() ? VIDEO : MODEL;
-  const auto fileUpload = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
-                                                        "", kind.ContentType, stop);
+  const MediaKind& mediaKind = capture->IsVideo() ? VIDEO_KIND : MODEL_KIND;
+  const auto fileUpload = clients.first.UploadFileAsync(mediaKind.MediaType, capture->FileName(),
+                                                        capture->FilePath.string(), "", mediaKind.ContentType, stop);
   const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
@@ -147,8 +151,8 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool is
   if (MayBeStored(failure)) return Failed;
   if (upload.IsCancelled) return Canceled;
   const bool hasUserChanged = MustSignInAgain() || CurrentUserId() != upload.UserId;
-  const bool wasCutByPause = upload.HasPaused && !IsRefused(failure);
-  return upload.IsInterrupted || wasCutByPause || hasUserChanged ? Queued : Failed;
+  const bool wasInterruptedByPause = upload.HasApplicationPaused && !IsRefused(failure);
+  return upload.IsInterrupted || wasInterruptedByPause || hasUserChanged ? Queued : Failed;
 }
 
 void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegistered,
@@ -166,8 +170,8 @@ void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegiste
   }
   _currentUpload = nullptr;
   if (outcome == Done) std::erase(_queuedCaptures, capture);
-  const bool hasNewState = outcome == Queued && capture->UploadingState != InProgress;
-  if (IsQueued(capture) || hasNewState) return;
+  const bool hasNewerState = outcome == Queued && capture->UploadingState != InProgress;
+  if (IsQueued(capture) || hasNewerState) return;
   if (outcome == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
   SetState(capture, outcome);
 }

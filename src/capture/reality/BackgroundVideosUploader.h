@@ -18,8 +18,9 @@ class BackgroundVideosUploader : public Component {
 
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
-  void CancelCurrentUploading();  // has no effect on a registration that has started
-  // Call it when the user or team changes. RealityCapturesUploadHistory queues the recordings again for their team.
+  void CancelCurrentUploading();  // does not stop a registration that has started
+  // Cancels the current upload and empties the queue. Call this when the user or team changes. When the team is
+  // selected again, RealityCapturesUploadHistory adds its recordings to the queue.
   void StopAllUploadings();
   bool AreAllVideosUploaded() const { return _queuedCaptures.empty() && !_currentUpload; }
 
@@ -33,13 +34,13 @@ class BackgroundVideosUploader : public Component {
     CapturePtr Capture;
     std::string UserId;  // the user who was signed in when the attempt started
     std::stop_source Cancellation;
-    bool IsCancelled = false;    // true if the user has cancelled the upload
-    bool IsInterrupted = false;  // the user or team has changed; the recording stays queued
-    bool HasPaused = false;      // the application has paused, so the phone may have closed the connection
+    bool IsCancelled = false;           // true if the user has cancelled the upload
+    bool IsInterrupted = false;         // the user or team has changed; the recording stays queued
+    bool HasApplicationPaused = false;  // the application has paused, so the phone may have closed the connection
   };
   using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
   static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);
-  // Returns false if the upload was cancelled.
+  // Uploads the file, then registers the recording. Returns false if the upload was stopped before the registration.
   static Async<bool> Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                           std::stop_token stop);
 

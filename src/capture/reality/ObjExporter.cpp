@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// Adds a number with up to 7 digits, such as "1.5" or "1E-05". It has a decimal point in all languages.
+// Adds a number with up to 7 digits, such as "1.5" or "1E-05". The decimal separator is a point in all languages.
 void AddNumber(std::string& text, float value) {
   std::array<char, 32> digits{};
   const auto end =
@@ -16,7 +16,8 @@ void AddNumber(std::string& text, float value) {
   text.append(digits.data(), end);
 }
 
-// Adds a line with this command. Negates x, because OBJ files are right-handed and the scene is left-handed.
+// Adds a line with the command "v" or "vn" and a vector. Negates x, because OBJ files are right-handed and the scene is
+// left-handed.
 void AddVector(std::string& text, const char* command, const Vector3& vector) {
   text += command;
   for (const float value : {-vector.x, vector.y, vector.z}) {
@@ -32,14 +33,14 @@ std::string ObjExporter::MeshToString(MeshRenderer& mesh, float rotationDegrees)
   constexpr float HALF_TURN = 180;
   SceneObject& object = mesh.Object();
   object.SetLocalRotation(object.LocalRotation() * FromEuler({0, HALF_TURN + rotationDegrees, 0}));
-  const MeshData& data = mesh.SharedMesh()->Data();
+  const MeshData& meshData = mesh.SharedMesh()->Data();
   std::string text = "g " + object.Name() + "\n";
-  for (const Vector3& position : data.Positions) AddVector(text, "v", object.ToWorld(position));
+  for (const Vector3& position : meshData.Positions) AddVector(text, "v", object.ToWorld(position));
   text += '\n';
-  for (const Vector3& normal : data.Normals) AddVector(text, "vn", object.Rotation() * normal);
-  const std::string material = mesh.SharedMaterial() ? mesh.SharedMaterial()->Shader() : "Standard";
-  for (const Submesh& submesh : data.Submeshes) {
-    text += "\nusemtl " + material + "\nusemap " + material + "\n";
+  for (const Vector3& normal : meshData.Normals) AddVector(text, "vn", object.Rotation() * normal);
+  const std::string materialName = mesh.SharedMaterial() ? mesh.SharedMaterial()->Shader() : "Standard";
+  for (const Submesh& submesh : meshData.Submeshes) {
+    text += "\nusemtl " + materialName + "\nusemap " + materialName + "\n";
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
       text += 'f';
       for (const std::size_t vertex : {i + 1, i, i + 2}) {  // reversed winding order, because x is negated

@@ -32,23 +32,23 @@ void ThrowIfNull(const T& value, const char* name) {
   if (!value) throw std::invalid_argument(Format("[RealityCaptureMenuController]: Argument {0} is null", name));
 }
 
-std::filesystem::path DataFile(std::string name) {
-  for (const char* character : {"/", ":"}) name = Replace(name, character, "-");
+std::filesystem::path DataFilePath(std::string name) {
+  for (const char* invalidCharacter : {"/", ":"}) name = Replace(name, invalidCharacter, "-");
   return CurrentPhone().System->DataFolder() / Replace(name, " ", "_");
 }
 
-std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
+std::string CurrentTimeText() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
 
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
 // Returns the same direction in the range from 0 to 360 degrees.
-double ToHeading(double degrees) {
+double NormaliseHeading(double degrees) {
   constexpr double FULL_TURN = 360;
   return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
 }
 
-// Returns the difference between the camera's yaw and the phone's heading. The azimuth of a sample is a yaw, because it
-// belongs to the pitch and the roll.
+// Returns the camera's yaw minus the phone's heading: 180 degrees if the phone is tilted past the vertical, otherwise
+// about 0. The azimuth of a sample is a yaw, so that it fits the sample's pitch and roll.
 double CameraYawOffset() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
 double HorizontalAccuracyOf(const GnssData& fix) {
@@ -59,36 +59,37 @@ void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstim
   sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
   sample.Latitude = estimate.Place.Latitude;
   sample.Longitude = estimate.Place.Longitude;
-  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;  // the fix may have no altitude
+  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;
   sample.Altitude = estimate.Place.Altitude;
   sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
-// A scan, whose mesh has the orientation of the scene. In the file, it has its true orientation.
+// A scanned mesh in world coordinates. Write() rotates the mesh to its true heading.
 class ScannedModel {
  public:
   explicit ScannedModel(MeshData scan) : _mesh(std::make_shared<Mesh>(std::move(scan))) {}
 
-  // Writes the file. The heading is the phone's true heading at the end of the scan.
+  // Writes an OBJ file. `heading` is the phone's true heading at the end of the scan.
   void Write(const std::filesystem::path& file, double heading) const {
-    const auto object = SceneObject::Create("Scan");
-    const std::shared_ptr<void> destroyAtEnd(nullptr, [object](void*) { DestroyNow(object); });
-    auto& mesh = AddToRoot(*object).Add<MeshRenderer>();
-    mesh.SetSharedMesh(_mesh);
-    ObjExporter::MeshToFile(mesh, file, static_cast<float>(heading - _sceneHeading));
+    const auto scanObject = SceneObject::Create("Scan");
+    const std::shared_ptr<void> destroyAtEnd(nullptr, [scanObject](void*) { DestroyNow(scanObject); });
+    auto& scanRenderer = AddToRoot(*scanObject).Add<MeshRenderer>();
+    scanRenderer.SetSharedMesh(_mesh);
+    ObjExporter::MeshToFile(scanRenderer, file, static_cast<float>(heading - _headingInWorld));
   }
 
  private:
   MeshPtr _mesh;
-  double _sceneHeading = MainCamera().Heading();
+  double _headingInWorld = MainCamera().Heading();
 };
 
-// Writes a corrected scan after a running upload. The file keeps its modification time, which is the time of the scan.
+// Writes the scan's file again with a corrected heading. Waits for the end of a running upload. The file keeps its
+// modification time, which is the time of the scan.
 Routine RewriteWhenNotUploading(ScannedModel model, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
-  std::error_code isGone;
-  const auto scanTime = std::filesystem::last_write_time(capture->FilePath, isGone);
-  if (isGone) co_return;
+  std::error_code error;
+  const auto scanTime = std::filesystem::last_write_time(capture->FilePath, error);
+  if (error) co_return;  // the file has been deleted
   model.Write(capture->FilePath, heading);
   std::filesystem::last_write_time(capture->FilePath, scanTime);
 }
@@ -99,7 +100,7 @@ void RealityCaptureMenuController::OnCreated() {
   _videoRecorder = &Object().Add<SceneVideoRecorder>();
   _captureLocator = &SingletonOf<UserLocationManager>().Object().GetOrAdd<CaptureLocator>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
-  _meshing = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
+  _meshScanner = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
 }
 
 void RealityCaptureMenuController::OnEnabled() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
@@ -125,22 +126,22 @@ void RealityCaptureMenuController::Initialize(
   const CompanyPtr company = ActiveCompany();
   _isVideoAllowed = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
   _isScanAllowed = company->UseLidar && ARMeshingFacade::IsMeshingSupported();
-  ShowModes();
+  ShowModeControls();
 }
 
-void RealityCaptureMenuController::ShowModes() {
+void RealityCaptureMenuController::ShowModeControls() {
   VideoPanel->SetActive(_isVideoAllowed && !_isScanMode->Data);
   LidarPanel->SetActive(_isScanAllowed && _isScanMode->Data);
   VideoSwitch->SetActive(_isVideoAllowed);
   LidarSwitch->SetActive(_isScanAllowed);
   VideoSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? GLASS_COLOUR : ACCENT_COLOUR);
   LidarSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? ACCENT_COLOUR : GLASS_COLOUR);
-  NothingAllowed->SetActive(!_isVideoAllowed && !_isScanAllowed);
+  NothingAllowedMessage->SetActive(!_isVideoAllowed && !_isScanAllowed);
 }
 
 void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
   _isScanMode->Data = isScan;
-  ShowModes();
+  ShowModeControls();
 }
 
 void RealityCaptureMenuController::ShowHistoryButton() {
@@ -149,8 +150,8 @@ void RealityCaptureMenuController::ShowHistoryButton() {
 
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
-  const auto close = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
-  _isRecording || _isScanning ? History->ConfirmDeletion(close) : close();
+  const auto closeMenu = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
+  _isRecording || _isScanning ? History->ConfirmDeletion(closeMenu) : closeMenu();
 }
 
 // ---- states ----
@@ -172,7 +173,7 @@ void RealityCaptureMenuController::CreateStates() {
       .Enter([](M& menu) {
         if (!menu._videoRecorder->HasFreeSpace()) return menu.ReportFailure(RECORDING_FAILED);
         menu.ModelScreen->SetActive(true);
-        menu._meshing->StartProcessing();
+        menu._meshScanner->StartProcessing();
         menu._isScanning = true;
       })
       .Exit([](M& menu) { menu.ModelScreen->SetActive(false); });
@@ -192,10 +193,10 @@ void RealityCaptureMenuController::CreateStates() {
   _fsm.AddTransition(S::StartScreen, E::StartModelCapturing, S::ModelCapture);
   _fsm.AddTransition(S::StartScreen, E::CloseMenu, S::Exit);
   _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardRecording));
-  _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshing->StopProcessing(); });
-  for (const auto& [state, stopped] :
+  _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshScanner->StopProcessing(); });
+  for (const auto& [state, stopEvent] :
        {std::pair(S::RecordVideo, E::StopVideoRecording), std::pair(S::ModelCapture, E::StopModelCapturing)}) {
-    _fsm.AddTransition(state, stopped, {}, std::mem_fn(&M::ChooseNextScreen));
+    _fsm.AddTransition(state, stopEvent, {}, std::mem_fn(&M::ShowScreenAfterRecording));
     _fsm.AddTransition(state, E::ShowVideosUploadingHistory, S::VideosHistory);
     _fsm.AddTransition(state, E::ShowStartScreen, S::StartScreen);
   }
@@ -205,7 +206,7 @@ void RealityCaptureMenuController::CreateStates() {
 
 void RealityCaptureMenuController::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
-void RealityCaptureMenuController::ChooseNextScreen() {
+void RealityCaptureMenuController::ShowScreenAfterRecording() {
   ShowHistoryButton();
   TriggerEvent(_uploadHistory->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
                                                            : RealityCaptureEvent::ShowStartScreen);
@@ -225,37 +226,37 @@ void RealityCaptureMenuController::StartRecording() {
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->StartCapture();
-  _recordingStartSeconds = CurrentClock().FrameSeconds();
+  _recordingStartedAt = CurrentClock().FrameSeconds();
   _isRecording = true;
-  _videoRegistration =
-      std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), std::vector<Sample>(), _gnssMode,
-                                                           PORTRAIT_VIDEO_FORMAT.Width, PORTRAIT_VIDEO_FORMAT.Height);
+  _videoRegistration = std::make_shared<RealityCaptureVideoCreateViewModel>(
+      "record_" + CurrentTimeText(), std::vector<Sample>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
+      PORTRAIT_VIDEO_FORMAT.Height);
   StartTimer(std::string(SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
 }
 
 void RealityCaptureMenuController::OnEveryFrame() {
   if (_isRecording) {
-    const double seconds = CurrentClock().FrameSeconds() - _recordingStartSeconds;
-    RecordTimer->SetTimerValue(seconds);
+    const double recordedSeconds = CurrentClock().FrameSeconds() - _recordingStartedAt;
+    RecordTimer->SetTimerValue(recordedSeconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
+    if (recordedSeconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
   }
-  CheckGnss();
+  WarnIfGnssIsLost();
 }
 
-// Finishes and keeps the recording when the user leaves the application. In the background there is no camera image,
-// and afterwards tracking may have a new origin.
+// Finishes and keeps the video or scan when the user leaves the application. In the background there is no camera
+// image, and afterwards tracking may have a new origin.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
   if (!isPaused) return;
   FinishVideo(StopReason::Automatic);
   FinishScan(StopReason::Automatic);
 }
 
-void RealityCaptureMenuController::NotifyIfAutomatic(StopReason reason) {
+void RealityCaptureMenuController::NotifyIfStoppedAutomatically(StopReason reason) {
   if (reason == StopReason::Automatic) NotifyUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
-void RealityCaptureMenuController::CheckGnss() {
+void RealityCaptureMenuController::WarnIfGnssIsLost() {
   constexpr double TIMEOUT_SECONDS = 5;
   if (_isGnssValid) return;
   _secondsWithoutGnss += CurrentClock().FrameDelta();
@@ -265,17 +266,17 @@ void RealityCaptureMenuController::CheckGnss() {
   _secondsWithoutGnss = 0;
 }
 
-// Adds the recording to the list at once, because the phone may end the application without another frame. The video
-// file is completed later, even if this screen has been closed by then.
+// Stops recording, and adds the video to the list at once, because the phone may end the application without another
+// frame. The video file is completed later, even if this screen has been closed by then.
 void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   if (!std::exchange(_isRecording, false)) return;
   History->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
   RecordingScreen->SetActive(false);
   CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
-  const std::filesystem::path previewFile = DataFile("preview_" + GeneralTime() + ".png");
+  const std::filesystem::path previewFile = DataFilePath("preview_" + CurrentTimeText() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(previewFile));  // the manager outlives this screen
-  _videoRegistration->FileName = "record_" + GeneralTime();
+  _videoRegistration->FileName = "record_" + CurrentTimeText();
   const CompanyPtr company = ActiveCompany();
   const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _videoRegistration, company->Slug,
                                                         company->TeamSlug, previewFile);
@@ -289,7 +290,7 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
       if (std::ranges::count(recordings, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
       menu->History->AddVideoToHistory(capture);
-      NotifyIfAutomatic(reason);
+      NotifyIfStoppedAutomatically(reason);
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -307,7 +308,7 @@ Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
 }
 
 void RealityCaptureMenuController::DiscardRecording() {
-  if (!std::exchange(_isRecording, false)) return;  // a video that is already finished is not discarded
+  if (!std::exchange(_isRecording, false)) return;  // keeps a video that is already finished
   CancelTimer(SAMPLING_TIMER);
   _videoRecorder->Discard();
 }
@@ -316,24 +317,24 @@ void RealityCaptureMenuController::DiscardRecording() {
 
 void RealityCaptureMenuController::WriteCoordinates() {
   std::vector<Sample>& samples = _videoRegistration->Coordinates;
-  samples.push_back(TakeSample());
+  samples.push_back(TakePoseSample());
   const double yawOffset = CameraYawOffset();
-  _captureLocator->Locate([registration = _videoRegistration, number = samples.size() - 1, yawOffset,
+  _captureLocator->Locate([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawOffset,
                            history = _uploadHistory](const LocationEstimate& estimate, double heading) {
-    Sample& sample = registration->Coordinates[number];
-    sample.Azimuth = ToHeading(heading + yawOffset);
+    Sample& sample = registration->Coordinates[sampleIndex];
+    sample.Azimuth = NormaliseHeading(heading + yawOffset);
     if (!sample.Validated) SetPosition(sample, estimate);
     history->SaveRegistration(registration);
   });
   SendTelemetry(samples.back());
 }
 
-RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() {
+RealityCaptureMenuController::Sample RealityCaptureMenuController::TakePoseSample() {
   const SceneObject& camera = MainCamera();
   const Vector3 cameraAngles = camera.Euler();
   Sample sample;
-  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStartSeconds : 0;
-  sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
+  const double recordedSeconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStartedAt : 0;
+  sample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
   sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
   sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
   sample.Roll = static_cast<std::int32_t>(cameraAngles.z);
@@ -366,16 +367,16 @@ void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
 void RealityCaptureMenuController::FinishScan(StopReason reason) {
   if (!std::exchange(_isScanning, false)) return;
   History->ConfirmationDialog->HideDialog();
-  const char* failure = RECORDING_FAILED;
+  const char* messageKey = RECORDING_FAILED;
   try {
-    MeshData scan = _meshing->StopProcessing();
-    if (scan.Positions.empty()) failure = "RealityCapture/nothing_scanned";
-    AddScan(std::move(scan));
-    NotifyIfAutomatic(reason);
+    MeshData scan = _meshScanner->StopProcessing();
+    if (scan.Positions.empty()) messageKey = "RealityCapture/nothing_scanned";
+    StoreScan(std::move(scan));
+    NotifyIfStoppedAutomatically(reason);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    ReportFailure(failure);
+    ReportFailure(messageKey);
   }
 }
 
@@ -384,16 +385,18 @@ void RealityCaptureMenuController::ReportFailure(const char* messageKey) {
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
-void RealityCaptureMenuController::AddScan(MeshData scan) {
+void RealityCaptureMenuController::StoreScan(MeshData scan) {
   if (scan.Positions.empty()) throw std::runtime_error("The scan has no surfaces.");
   Bounds bounds{scan.Positions.front(), scan.Positions.front()};
   for (const Vector3& position : scan.Positions) bounds.Include(position);
   const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
   for (Vector3& position : scan.Positions) position -= pivot;
 
-  const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
-  Sample sample = TakeSample();
-  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // relative to the fix
+  const std::filesystem::path file =
+      DataFilePath(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
+  Sample sample = TakePoseSample();
+  // With a validated fix, the altitude is absolute. Otherwise it is the height above the ground.
+  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)
                                      : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
       sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
@@ -401,17 +404,17 @@ void RealityCaptureMenuController::AddScan(MeshData scan) {
   const auto capture =
       std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
   const ScannedModel model(std::move(scan));
-  const double currentHeading = FindUserHeading();
-  model.Write(file, currentHeading);
+  const double phoneHeading = FindUserHeading();
+  model.Write(file, phoneHeading);
   _captureLocator->StartCapture();
   _captureLocator->LocatePoint(
       pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _uploadHistory, model,
-              writtenHeading = currentHeading](const LocationEstimate& estimate, double heading) mutable {
-        Sample& coordinate = registration->Coordinate;
-        coordinate.Latitude = estimate.Place.Latitude;
-        coordinate.Longitude = estimate.Place.Longitude;
-        if (!coordinate.Validated) coordinate.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-        coordinate.Azimuth = ToHeading(heading + yawOffset);
+              writtenHeading = phoneHeading](const LocationEstimate& estimate, double heading) mutable {
+        Sample& scanSample = registration->Coordinate;
+        scanSample.Latitude = estimate.Place.Latitude;
+        scanSample.Longitude = estimate.Place.Longitude;
+        if (!scanSample.Validated) scanSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+        scanSample.Azimuth = NormaliseHeading(heading + yawOffset);
         if (std::exchange(writtenHeading, heading) != heading)
           SingletonOf<UserLocationManager>().StartRoutine(RewriteWhenNotUploading(model, capture, heading));
         history->SaveRegistration(registration);

@@ -42,7 +42,7 @@ class RealityCaptureMenuController : public Component {
   float MaxVideoLength = 60;  // seconds
 
   Ref<SceneObject> StartScreen, RecordingScreen, ModelScreen, HistoryButton, VideoPanel, LidarPanel, VideoSwitch,
-      LidarSwitch, NothingAllowed;
+      LidarSwitch, NothingAllowedMessage;
   Ref<RecordTimerController> RecordTimer;
   Ref<UploadHistoryMenuController> History;
   Ref<VideosInHistoryCounter> HistoryCounter;
@@ -78,29 +78,29 @@ class RealityCaptureMenuController : public Component {
   using Sample = RealityCaptureCoordinatesViewModel;
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
   void CreateStates();
-  void ShowModes();
+  void ShowModeControls();
   void ShowHistoryButton();
 
   void StartRecording();
   enum class StopReason { User, Automatic };  // after an automatic stop, the user gets a message
   void FinishVideo(StopReason reason);
   void FinishScan(StopReason reason);
-  static void NotifyIfAutomatic(StopReason reason);
+  static void NotifyIfStoppedAutomatically(StopReason reason);
   void DiscardRecording();
   void WriteCoordinates();
-  Sample TakeSample();
+  Sample TakePoseSample();
   static void SendTelemetry(const Sample& sample);
-  void CheckGnss();
+  void WarnIfGnssIsLost();
   static Routine SavePreview(std::filesystem::path file);
   void ReportFailure(const char* messageKey);
-  void AddScan(MeshData scan);
-  void ChooseNextScreen();
+  void StoreScan(MeshData scan);
+  void ShowScreenAfterRecording();
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneVideoRecorder> _videoRecorder;
   Ref<CaptureLocator> _captureLocator;  // on another object, to correct recordings after this screen is closed
-  Ref<ARMeshingFacade> _meshing;
+  Ref<ARMeshingFacade> _meshScanner;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   GnssMode _gnssMode{};
@@ -109,7 +109,7 @@ class RealityCaptureMenuController : public Component {
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
   bool _isRecording = false, _isScanning = false;
-  double _recordingStartSeconds = 0;
+  double _recordingStartedAt = 0;
   std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the last video
   bool _isGnssValid = true;
   double _secondsWithoutGnss = 0;

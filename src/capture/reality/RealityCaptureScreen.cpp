@@ -9,8 +9,8 @@ namespace {
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
 void AddCloseMenuButton(RealityCaptureMenuController& menu, SceneObject& screen) {
-  auto& close = AddCloseButtonOverScene(screen);
-  close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
+  auto& closeButton = AddCloseButtonOverScene(screen);
+  closeButton.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
 }
 
 TextGraphic& AddMessage(SceneObject& parent, const char* name, const char* textKey) {
@@ -26,55 +26,55 @@ TextGraphic& AddMessage(SceneObject& parent, const char* name, const char* textK
   return text;
 }
 
-void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& start) {
-  menu.StartScreen = &start;
-  const auto addPanel = [&](const char* name, Colour colour, auto record) {
-    SceneObject& panel = AddRectangle(start, name);
+void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScreen) {
+  menu.StartScreen = &startScreen;
+  const auto addRecordPanel = [&](const char* name, Colour colour, auto onRecord) {
+    SceneObject& panel = AddRectangle(startScreen, name);
     RectOf(panel).Stretch();
-    AddRecordButton(panel, "Record", colour).Clicked.AddListener(&menu, record);
+    AddRecordButton(panel, "Record", colour).Clicked.AddListener(&menu, onRecord);
     return Ref<SceneObject>(&panel);
   };
-  menu.VideoPanel = addPanel("Video", DANGER_COLOUR, &RealityCaptureMenuController::StartVideoRecord);
-  menu.LidarPanel = addPanel("Scan", ACCENT_COLOUR, &RealityCaptureMenuController::StartModelCapture);
+  menu.VideoPanel = addRecordPanel("Video", DANGER_COLOUR, &RealityCaptureMenuController::StartVideoRecord);
+  menu.LidarPanel = addRecordPanel("Scan", ACCENT_COLOUR, &RealityCaptureMenuController::StartModelCapture);
 
-  SceneObject& modes = AddRectangle(start, "Modes");
-  RectOf(modes).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
-  RectOf(modes).SetAnchoredPosition({0, SCREEN_MARGIN});
-  auto& row = modes.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  row.Spacing = SCREEN_SPACING;
+  SceneObject& modeSwitches = AddRectangle(startScreen, "Modes");
+  RectOf(modeSwitches).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
+  RectOf(modeSwitches).SetAnchoredPosition({0, SCREEN_MARGIN});
+  auto& switchLayout = modeSwitches.Add<ListLayout>();
+  switchLayout.IsVertical = false;
+  switchLayout.ExpandsWidth = true;
+  switchLayout.Spacing = SCREEN_SPACING;
   const auto addSwitch = [&](const char* name, const char* textKey, bool isScan) {
-    auto& button = AddAction(modes, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
+    auto& button = AddAction(modeSwitches, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
     button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
     return Ref<SceneObject>(&button.Object());
   };
   menu.VideoSwitch = addSwitch("VideoMode", "video", false);
   menu.LidarSwitch = addSwitch("ScanMode", "scan", true);
-  menu.NothingAllowed = AddMessage(start, "NotAvailable", "not_available").Object().Parent();
+  menu.NothingAllowedMessage = AddMessage(startScreen, "NotAvailable", "not_available").Object().Parent();
 
-  AddCloseMenuButton(menu, start);
-  auto& history = AddIconButton(start, "History", ICON_HISTORY, Background::Glass);
-  RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
-  history.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
-  menu.HistoryButton = &history.Object();
-  menu.HistoryCounter = &AddVideosInHistoryCounter(history.Object());
+  AddCloseMenuButton(menu, startScreen);
+  auto& historyButton = AddIconButton(startScreen, "History", ICON_HISTORY, Background::Glass);
+  RectOf(historyButton.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
+  historyButton.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
+  menu.HistoryButton = &historyButton.Object();
+  menu.HistoryCounter = &AddVideosInHistoryCounter(historyButton.Object());
 }
 
-void BuildRecordingScreen(RealityCaptureMenuController& menu, SceneObject& recording) {
-  menu.RecordingScreen = &recording;
-  menu.RecordTimer = &AddRecordTimer(recording);
-  AddRecordButton(recording, "Stop", DANGER_COLOUR, true)
+void BuildRecordingScreen(RealityCaptureMenuController& menu, SceneObject& recordingScreen) {
+  menu.RecordingScreen = &recordingScreen;
+  menu.RecordTimer = &AddRecordTimer(recordingScreen);
+  AddRecordButton(recordingScreen, "Stop", DANGER_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopVideoRecord);
-  AddCloseMenuButton(menu, recording);
+  AddCloseMenuButton(menu, recordingScreen);
 }
 
-void BuildScanScreen(RealityCaptureMenuController& menu, SceneObject& scanning) {
-  menu.ModelScreen = &scanning;
-  AddMessage(scanning, "Hint", "scan_hint");
-  AddRecordButton(scanning, "Stop", ACCENT_COLOUR, true)
+void BuildScanScreen(RealityCaptureMenuController& menu, SceneObject& scanScreen) {
+  menu.ModelScreen = &scanScreen;
+  AddMessage(scanScreen, "Hint", "scan_hint");
+  AddRecordButton(scanScreen, "Stop", ACCENT_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
-  AddCloseMenuButton(menu, scanning);
+  AddCloseMenuButton(menu, scanScreen);
 }
 
 }  // namespace

@@ -32,9 +32,9 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _capture = model;
   CreationDate->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
-  Length->SetText(DurationOf(*model));
-  Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
-  Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
+  LengthText->SetText(DurationOf(*model));
+  KindText->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
+  SizeText->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
   VideoPreview->SetActive(model->IsVideo());
   LidarPreview->SetActive(!model->IsVideo());
   PreviewImage->SetTexture(DefaultVideoPreviewIcon);
@@ -44,29 +44,30 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
 }
 
 // Makes the row higher if its text needs more lines, such as the date on a narrow phone.
-void RealityCaptureVideoButton::FitHeight() const {
-  float& height = Object().Get<LayoutElement>()->PreferredSize.y;
+void RealityCaptureVideoButton::FitHeightToText() const {
+  float& rowHeight = Object().Get<LayoutElement>()->PreferredSize.y;
   const float textHeight = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
-  if (const float newHeight = std::max(ROW_HEIGHT, textHeight); newHeight != std::exchange(height, newHeight))
+  if (const float newHeight = std::max(ROW_HEIGHT, textHeight); newHeight != std::exchange(rowHeight, newHeight))
     Object().SubtreeChanged();
 }
 
 // Loads the preview as soon as its file exists, which may be a little later than the video. Another thread makes the
 // picture smaller: at full size, the previews of a whole day would need too much memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
-  FitHeight();
+  FitHeightToText();
   if (_isWaitingForPreview && std::filesystem::exists(_capture->PreviewPath)) {
     _isWaitingForPreview = false;
     _previewJob = RunJob([path = _capture->PreviewPath] {
       const Image fullImage = ReadImage(path);
-      const int side = std::min(fullImage.Width, fullImage.Height), size = std::min(side, PREVIEW_PIXELS);
-      return Resized(Cropped(fullImage, 0, 0, side, side), size, size);
+      const int croppedSize = std::min(fullImage.Width, fullImage.Height),
+                previewSize = std::min(croppedSize, PREVIEW_PIXELS);
+      return Resized(Cropped(fullImage, 0, 0, croppedSize, croppedSize), previewSize, previewSize);
     });
   }
   if (!_previewJob || !_previewJob->IsDone()) return;
-  const auto preview = std::exchange(_previewJob, nullptr);
-  if (preview->Failure()) return;  // the icon stays visible instead of a preview
-  PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
+  const auto finishedJob = std::exchange(_previewJob, nullptr);
+  if (finishedJob->Failure()) return;  // the icon stays visible instead of a preview
+  PreviewImage->SetTexture(std::make_shared<Texture>(finishedJob->Result()));
   PreviewImage->SetTint(WHITE);
 }
 
@@ -74,15 +75,15 @@ void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   using enum plom::UploadingState;
   _state = state;
   const auto showState = [this](const char* stateKey, Colour colour) {
-    State->SetText(Localise(std::string("RealityCapture/") + stateKey));
-    State->SetTint(colour);
+    StateText->SetText(Localise(std::string("RealityCapture/") + stateKey));
+    StateText->SetTint(colour);
   };
-  const bool isWaiting = state == None || state == Canceled || state == Failed;
+  const bool canBeSent = state == None || state == Canceled || state == Failed;
   if (state == None || state == Canceled) showState("default_sending_status", HINT_COLOUR);
   if (state == Queued) showState("queued_sending_status", WARNING_COLOUR);
   if (state == InProgress) showState("in_progress_sending_status", ACCENT_COLOUR);
   if (state == Failed) showState("failed_sending_status", DANGER_COLOUR);
-  if (isWaiting && _capture->MayBeStored) showState("may_be_stored_status", WARNING_COLOUR);
+  if (canBeSent && _capture->MayBeStored) showState("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }
@@ -97,46 +98,46 @@ void BuildRecordingRow(SceneObject& root) {
   root.GetOrAdd<RectTransform>();
   auto& row = root.Add<RealityCaptureVideoButton>();
   root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(root, "Line", LINE_COLOUR);
-  RectOf(line.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
-  row.SeparateLine = &line.Object();
+  auto& separatorLine = AddImage(root, "Line", LINE_COLOUR);
+  RectOf(separatorLine.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
+  row.SeparatorLine = &separatorLine.Object();
 
-  SceneObject& picture = AddRectangle(root, "Picture");
-  RectOf(picture).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
-  auto& videoPreview = AddImage(picture, "Film");
+  SceneObject& previewArea = AddRectangle(root, "Picture");
+  RectOf(previewArea).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
+  auto& videoPreview = AddImage(previewArea, "Film");
   RectOf(videoPreview.Object()).Stretch();
   row.PreviewImage = &videoPreview;
   row.VideoPreview = &videoPreview.Object();
   row.DefaultVideoPreviewIcon = IconTexture(ICON_VIDEO);
-  auto& scanPreview = AddImage(picture, "Scan", FIELD_COLOUR);
+  auto& scanPreview = AddImage(previewArea, "Scan", FIELD_COLOUR);
   RectOf(scanPreview.Object()).Stretch();
   AddIcon(scanPreview.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
   row.LidarPreview = &scanPreview.Object();
 
-  SceneObject& texts = AddRectangle(root, "Texts");
-  RectOf(texts).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
-  auto& lines = texts.Add<ListLayout>();
-  lines.ChildAlignment = TextAlignment::Left;
-  const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
-  row.Kind = addText("Kind", TextRole::Heading);
+  SceneObject& textColumn = AddRectangle(root, "Texts");
+  RectOf(textColumn).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
+  auto& textLayout = textColumn.Add<ListLayout>();
+  textLayout.ChildAlignment = TextAlignment::Left;
+  const auto addText = [&](const char* name, TextRole role) { return &AddText(textColumn, name, "", FormatOf(role)); };
+  row.KindText = addText("Kind", TextRole::Heading);
   row.CreationDate = addText("Date", TextRole::Note);
   TextFormat smallFormat = FormatOf(TextRole::Note);
   smallFormat.Size = 13;  // fits on a narrow phone
   row.CreationDate->SetFormat(smallFormat);
   TextFormat unwrappedFormat = smallFormat;
   unwrappedFormat.Wrap = false;
-  SceneObject& figures = AddRectangle(texts, "Figures");
-  auto& figureLayout = figures.Add<ListLayout>();
-  figureLayout.IsVertical = false;
-  figureLayout.Spacing = SCREEN_SPACING;
-  row.Length = &AddText(figures, "Length", "", unwrappedFormat);
-  row.Size = &AddText(figures, "Size", "", unwrappedFormat);
-  row.State = addText("State", TextRole::Note);
+  SceneObject& detailRow = AddRectangle(textColumn, "Figures");
+  auto& detailLayout = detailRow.Add<ListLayout>();
+  detailLayout.IsVertical = false;
+  detailLayout.Spacing = SCREEN_SPACING;
+  row.LengthText = &AddText(detailRow, "Length", "", unwrappedFormat);
+  row.SizeText = &AddText(detailRow, "Size", "", unwrappedFormat);
+  row.StateText = addText("State", TextRole::Note);
 
-  const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {
+  const auto addButton = [&](const char* name, std::string_view icon, float rightOffset, auto onClick) {
     auto& button = AddIconButton(root, name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-fromRight, 0});
-    button.Clicked.AddListener(&row, click);
+    RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-rightOffset, 0});
+    button.Clicked.AddListener(&row, onClick);
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });

@@ -41,7 +41,7 @@ void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) 
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _captures.push_back(capture);
   _storage->AddToStorage(capture);  // saves at once: the application may end without another frame
-  if (!_storage->IsSaved()) SaveInNextFrame();
+  if (!_storage->IsListSaved()) SaveInNextFrame();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -66,19 +66,19 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
 
 void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& registration) {
   if (_storage->IsStorageNullOrEmpty()) return;
-  const std::vector<CapturePtr> stored = _storage->GetDataFromStorage();
-  if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveInNextFrame();
+  const std::vector<CapturePtr> storedCaptures = _storage->GetDataFromStorage();
+  if (std::ranges::count(storedCaptures, registration, &RealityCapture::Registration) > 0) SaveInNextFrame();
 }
 
 void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
-  if (!_storage->IsSaved()) SaveInNextFrame();
+  if (!_storage->IsListSaved()) SaveInNextFrame();
   if (std::erase(_captures, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
-// Deletes uploaded recordings from the phone even if they are not in the list: the user may have chosen another company
-// during the upload.
+// Saves a recording's new state, or deletes the recording if its upload is done. During the upload, the user may have
+// selected another team, whose list does not contain the recording.
 void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, UploadingState state) {
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
@@ -88,16 +88,16 @@ void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, 
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
 }
 
-// Saves the list in the next frame, once for all changes of this frame. Retries until it succeeds.
+// Saves the list in the next frame, once for all changes of this frame. Retries until the list is saved or empty.
 void RealityCapturesUploadHistory::SaveInNextFrame() {
   constexpr const char* SAVE_TIMER = "SaveRecordings";
   constexpr double RETRY_SECONDS = 5;
   if (_uploader->IsTimerRunning(SAVE_TIMER)) return;
-  const auto save = [uploader = _uploader, storage = _storage, isUserNotified = false]() mutable {
+  const auto saveList = [uploader = _uploader, storage = _storage, isUserNotified = false]() mutable {
     if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVE_TIMER);
     if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
   };
-  _uploader->StartTimer(SAVE_TIMER, 0, RETRY_SECONDS, save);
+  _uploader->StartTimer(SAVE_TIMER, 0, RETRY_SECONDS, saveList);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {

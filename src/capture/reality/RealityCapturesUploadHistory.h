@@ -24,7 +24,8 @@ class IRealityCapturesUploadHistory {
   virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // if already queued, removes it from the queue
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
   virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // deletes its files, too
-  // Saves the registration of a recording after a change, for example of its position. Ignores it if it is not stored.
+  // Saves a recording's registration after a change, for example of its position. Has no effect if the storage does not
+  // contain the recording.
   virtual void SaveRegistration(const RealityCapturePtr& registration) = 0;
   // Loads the list for the active company and team, and continues their uploads.
   virtual void RestoreHistoryFromPreviousSession() = 0;

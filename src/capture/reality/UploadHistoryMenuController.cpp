@@ -21,7 +21,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   _uploadHistory = std::move(history);
   _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
-  Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
+  SwipeHandler->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
   for (const CapturePtr& capture : _uploadHistory->GetHistory())
@@ -34,7 +34,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
 void UploadHistoryMenuController::ShowMenu() {
   Screen->SetActive(true);
   UpdateLabels();
-  StartRoutine(Relayout(this));
+  StartRoutine(FitPanelToRows(this));
 }
 
 void UploadHistoryMenuController::HideMenu() { Screen->SetActive(false); }
@@ -42,20 +42,20 @@ void UploadHistoryMenuController::HideMenu() { Screen->SetActive(false); }
 void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
   CreateRow(capture);
   UpdateLabels();
-  StartRoutine(Relayout(this));
+  StartRoutine(FitPanelToRows(this));
 }
 
 void UploadHistoryMenuController::UpdateLabels() {
-  const auto count = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
-  SendText->SetText(ToUpperForUser(LocalisedText(count < 2 ? "upload" : "upload_all")));
-  SendCount->SetText(count < 2 ? "" : std::to_string(count));
-  SendImage->SetActive(count < 2);
-  SendButton->SetInteractable(count > 0);
-  for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
+  const auto sendableCount = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
+  SendButtonText->SetText(ToUpperForUser(LocalisedText(sendableCount < 2 ? "upload" : "upload_all")));
+  SendCountText->SetText(sendableCount < 2 ? "" : std::to_string(sendableCount));
+  SendButtonIcon->SetActive(sendableCount < 2);
+  SendButton->SetInteractable(sendableCount > 0);
+  for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparatorLine->SetActive(i > 0);
   if (!_rows.empty() && _emptyListText) DestroyNow(_emptyListText);
   if (!_rows.empty() || _emptyListText) return;
-  auto& text = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
-  _emptyListText = &text.Object();
+  auto& placeholderText = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
+  _emptyListText = &placeholderText.Object();
 }
 
 void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
@@ -76,7 +76,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
   _rows.erase(row);
   if (capture == _captureToDelete) ConfirmationDialog->HideDialog();
   UpdateLabels();
-  StartRoutine(Relayout(this));
+  StartRoutine(FitPanelToRows(this));
 }
 
 void UploadHistoryMenuController::SendAllVideosRequested() {
@@ -91,7 +91,8 @@ void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRe
   std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
   // The question names the recording, so that the user notices if the rows have moved just before the tap.
   for (const auto& [capture, row] : _rows)
-    if (capture == _captureToDelete) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
+    if (capture == _captureToDelete)
+      question += "\n" + row->CreationDate->Text() + " (" + row->LengthText->Text() + ")";
   ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
 }
 
@@ -106,41 +107,41 @@ Routine UploadHistoryMenuController::CloseBySliding(Ref<UploadHistoryMenuControl
   Routine animation = menu->PanelAnimator->FadeIn(OccupiedArea::None);
   co_yield animation;
   menu->CloseButton->Clicked.Invoke();
-  menu->Swipes->ResetSwipeStates();
+  menu->SwipeHandler->ResetSwipeStates();
 }
 
 // Makes the panel as high as its rows. Waits for the end of the frame, because only then the rows have their size.
-Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> menu) {
+Routine UploadHistoryMenuController::FitPanelToRows(Ref<UploadHistoryMenuController> menu) {
   co_yield EndOfFrame{};
-  const float height = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
-  const float heightFraction =
-      menu->_panelFitter->AnchorFitter(height, menu->MinMenuHeightInAnchorPoints, menu->MaxMenuHeightInAnchorPoints);
+  const float panelHeight = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
+  const float heightFraction = menu->_panelFitter->AnchorFitter(panelHeight, menu->MinMenuHeightInAnchorPoints,
+                                                                menu->MaxMenuHeightInAnchorPoints);
   menu->Panel->SetAnchors({0, 0}, {1, heightFraction});
 }
 
 void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
-  const auto object = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
-  auto& row = *object->Get<RealityCaptureVideoButton>();
+  const auto rowObject = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
+  auto& row = *rowObject->Get<RealityCaptureVideoButton>();
   row.Initialize(capture);
   row.SendRequested.AddListener(
       this, [this](const CapturePtr& recording) { _uploadHistory->StartVideoUploading(recording); });
   row.CancelRequested.AddListener(
       this, [this](const CapturePtr& recording) { _uploadHistory->CancelVideoUploading(recording); });
   row.DeleteRequested.AddListener(this, [this](const CapturePtr& recording) {
-    const auto remove = [this, recording] {
+    const auto removeRecording = [this, recording] {
       _uploadHistory->RemoveVideoFromHistory(recording);
       RemoveRow(recording);
     };
-    ConfirmDeletion(remove, recording);
+    ConfirmDeletion(removeRecording, recording);
   });
   _rows.emplace_back(capture, &row);
 }
 
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
-  SceneObject& host = AddRectangle(screenRoot, "HistoryScreen");  // stays active when the panel is hidden
-  RectOf(host).Stretch();
-  auto& menu = host.Add<UploadHistoryMenuController>();
-  SceneObject& screen = AddRectangle(host, "Screen");
+  SceneObject& menuObject = AddRectangle(screenRoot, "HistoryScreen");  // stays active when the panel is hidden
+  RectOf(menuObject).Stretch();
+  auto& menu = menuObject.Add<UploadHistoryMenuController>();
+  SceneObject& screen = AddRectangle(menuObject, "Screen");
   RectOf(screen).Stretch();
   menu.Screen = &screen;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
@@ -148,21 +149,21 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   panel.Add<Mask>();  // clips the content during the animation
   panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
-  menu.Swipes = &panel.Add<SwipeEventHandler>();
+  menu.SwipeHandler = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();
   AddTitle(panel, LocalisedText("title"));
   menu.CloseButton = &AddCloseButton(panel);
   menu.Container = &RectOf(AddScrollingList(panel, "Recordings", true));
   auto& sendAllButton = AddAction(AddFooter(panel), "SendAll", "");
   menu.SendButton = &sendAllButton;
-  menu.SendText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
-  auto& count = AddText(sendAllButton.Object(), "Number", "",
-                        FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(count.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
-  menu.SendCount = &count;
-  auto& image = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
-  RectOf(image.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
-  menu.SendImage = &image.Object();
+  menu.SendButtonText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
+  auto& countText = AddText(sendAllButton.Object(), "Number", "",
+                            FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  RectOf(countText.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
+  menu.SendCountText = &countText;
+  auto& sendIcon = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
+  RectOf(sendIcon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
+  menu.SendButtonIcon = &sendIcon.Object();
   screen.SetActive(false);
   return menu;
 }

@@ -20,10 +20,10 @@ class UploadHistoryMenuController : public Component {
   Ref<SceneObject> Screen;
   Ref<RectTransform> Panel, Container;
   Ref<Button> CloseButton, SendButton;
-  Ref<TextGraphic> SendText, SendCount;
-  Ref<SceneObject> SendImage;
+  Ref<TextGraphic> SendButtonText, SendCountText;
+  Ref<SceneObject> SendButtonIcon;
   Ref<DialogScreenController> ConfirmationDialog;
-  Ref<SwipeEventHandler> Swipes;
+  Ref<SwipeEventHandler> SwipeHandler;
   Ref<UIAnimator> PanelAnimator;
 
   void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history, RectTransformFitter panelFitter);
@@ -31,7 +31,7 @@ class UploadHistoryMenuController : public Component {
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
   void SendAllVideosRequested();  // except recordings that may be on the server already
-  // Asks the user before a recording is deleted. If it is in the list, the question closes when its row is removed.
+  // Asks the user before a recording is deleted. The question closes when the row of listedCapture is removed.
   void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 
  private:
@@ -41,7 +41,7 @@ class UploadHistoryMenuController : public Component {
   void HandleSwipe(SwipeDirection direction);
   void UpdateLabels();
   static Routine CloseBySliding(Ref<UploadHistoryMenuController> menu);
-  static Routine Relayout(Ref<UploadHistoryMenuController> menu);
+  static Routine FitPanelToRows(Ref<UploadHistoryMenuController> menu);
 
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   std::optional<RectTransformFitter> _panelFitter;

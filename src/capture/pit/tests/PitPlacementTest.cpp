@@ -22,7 +22,7 @@ TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
   }
 }
 
-TEST_F(DemoSceneTest, SwipeStartsAtPositionOfPit) {
+TEST_F(DemoSceneTest, FirstSwipeDoesNotMakePitJump) {
   const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   CameraObject->SetEuler({60, 0, 0});

@@ -64,25 +64,25 @@ TEST_F(PitTest, MenuChangesPitInBothOrientations) {
   std::vector<PitViewType> chosenTypes;
   menu.PitViewTypeChanged.AddListener(&*Owner, [&](PitViewType type) { chosenTypes.push_back(type); });
   menu.Initialize(PitViewType::Pit);
-  const auto visibleMenu = [&]() -> PitViewMenuController& {
+  const auto findVisibleMenu = [&]() -> PitViewMenuController& {
     return *menu.Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   };
-  const auto toggle = [&](PitViewType type) -> Toggle& {
-    for (PitViewTypeToggle* typeToggle : visibleMenu().Object().GetAllInChildren<PitViewTypeToggle>())
+  const auto findToggle = [&](PitViewType type) -> Toggle& {
+    for (PitViewTypeToggle* typeToggle : findVisibleMenu().Object().GetAllInChildren<PitViewTypeToggle>())
       if (typeToggle->Type == type) return *typeToggle->ToggleButton;
     throw std::logic_error("There is no such toggle.");
   };
-  EXPECT_EQ(visibleMenu().DepthSlider->Value(), 3);
-  EXPECT_TRUE(toggle(PitViewType::Pit).IsOn());
-  visibleMenu().DepthSlider->SetValue(5);
-  toggle(PitViewType::Portal).SetOn(true);
+  EXPECT_EQ(findVisibleMenu().DepthSlider->Value(), 3);
+  EXPECT_TRUE(findToggle(PitViewType::Pit).IsOn());
+  findVisibleMenu().DepthSlider->SetValue(5);
+  findToggle(PitViewType::Portal).SetOn(true);
 
   Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
   Rig.Wait(0.4);
-  EXPECT_EQ(visibleMenu().DepthSlider->Value(), 5);
-  EXPECT_TRUE(toggle(PitViewType::Portal).IsOn());
-  visibleMenu().DiameterSlider->SetValue(4);
-  toggle(PitViewType::Cylinder).SetOn(true);
+  EXPECT_EQ(findVisibleMenu().DepthSlider->Value(), 5);
+  EXPECT_TRUE(findToggle(PitViewType::Portal).IsOn());
+  findVisibleMenu().DiameterSlider->SetValue(4);
+  findToggle(PitViewType::Cylinder).SetOn(true);
   EXPECT_EQ(Configurator->Configuration(), (PitViewConfiguration{{}, 4, 5}));
   EXPECT_EQ(chosenTypes, (std::vector{PitViewType::Portal, PitViewType::Cylinder}));
 }

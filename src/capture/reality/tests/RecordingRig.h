@@ -11,7 +11,7 @@
 
 namespace plom {
 
-struct Toasts : Component, INotificationManager {
+struct ShownNotifications : Component, INotificationManager {
   void ShowNotification(NotificationType type, const std::string&) override { ShownTypes.push_back(type); }
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
@@ -26,7 +26,7 @@ class RecordingTest : public PlomTest {
     const IdentityApiClient client(Server.Url(), SessionProperties());
     const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signIn.Result());
-    Notifications = &Owner->Object().Add<Toasts>();
+    Notifications = &Owner->Object().Add<ShownNotifications>();
     SetTeam("north");
   }
   void SetTeam(const std::string& team) {
@@ -37,9 +37,9 @@ class RecordingTest : public PlomTest {
     Session->SetProperty("ActiveCompany", CompanyPtr(company));
   }
 
-  const std::filesystem::path Data = Phone.System->Folder.Path;
+  const std::filesystem::path DataFolder = Phone.System->Folder.Path;
   DemoServer Server;
-  Ref<Toasts> Notifications;
+  Ref<ShownNotifications> Notifications;
 };
 
 }  // namespace plom

@@ -42,7 +42,7 @@ class ScanTest : public DemoSceneTest {
   Ref<RealityCaptureMenuController> Menu;
 };
 
-TEST_F(ScanTest, DoubleTapStoresOneModel) {
+TEST_F(ScanTest, DoubleTapOnStopStoresOneScan) {
   for (int tap = 0; tap < 2; ++tap) Menu->StopModelCapture();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_TRUE(Notices->Texts.empty()) << Notices->Last();
@@ -56,7 +56,7 @@ TEST_F(ScanTest, DoubleTapStoresOneModel) {
   EXPECT_TRUE(ReadFile(Recordings().front()->FilePath).starts_with("g Scan\nv "));
 }
 
-TEST_F(ScanTest, UsesAltitudeOfFix) {
+TEST_F(ScanTest, ScanAltitudeComesFromFix) {
   SetFix(0, 0, 50);
   Scene->LiftEllipsoidalRoot(0.5f);  // the scene's height must not be used for the scan
   Menu->StopModelCapture();
@@ -66,11 +66,11 @@ TEST_F(ScanTest, UsesAltitudeOfFix) {
   EXPECT_NEAR(registration.Coordinate.Altitude, 50 - 1, 0.01);  // the scan is one metre below the phone
 }
 
-TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
+TEST_F(ScanTest, StoresGnssPositionIfSceneIsUnreliable) {
   Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
                    std::make_shared<StoredBooleanData>(true));
   auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
@@ -88,7 +88,7 @@ TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
 TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   auto& compass = Owner->Object().Add<TestCompass>();
   auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkSceneUncertain();
   SetFix(0, 0, 50);
@@ -104,10 +104,10 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
     EXPECT_LT(
         Between(Location->GetLocation(pivot), {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
         0.01);
-    std::istringstream model(ReadFile(scan->FilePath));
+    std::istringstream objFile(ReadFile(scan->FilePath));
     std::string ignoredText;
     Vector3 writtenVertex;  // east, up, south
-    model >> ignoredText >> ignoredText >> ignoredText >> writtenVertex.x >> writtenVertex.y >> writtenVertex.z;
+    objFile >> ignoredText >> ignoredText >> ignoredText >> writtenVertex.x >> writtenVertex.y >> writtenVertex.z;
     EXPECT_LT(glm::distance(writtenVertex, Vector3(firstVertex.x, firstVertex.y, -firstVertex.z)), 1e-3f) << degrees;
   };
   expectHeading(70);
