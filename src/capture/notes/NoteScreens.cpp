@@ -17,7 +17,7 @@ void AddPhotoScreen(Note& note, SceneObject& screen) {
   note.CapturingScreen = &AddCameraScreen(screen, "Camera");
   auto& photoButton = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
   photoButton.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
-  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // glass ring between the white ring and disc
+  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // thin dark ring inside the white button
   border.SetSprite(DiscSprite());
   border.IsHittable = false;
   RectOf(border.Object()).Stretch(4, 4, 4, 4);
@@ -46,12 +46,12 @@ void AddVideoScreen(Note& note, SceneObject& screen) {
 ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float PORTRAIT_HEIGHT = 200, LANDSCAPE_HEIGHT = 110, BUTTON_WIDTH = 130;
   SceneObject& panel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
-  const auto fitHeight = [&panel](ScreenOrientation) {  // makes the preview lower in landscape
+  const auto updateHeight = [&panel](ScreenOrientation) {  // reduces the height of the preview in landscape
     RectOf(panel).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
-    RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls to the top
+    RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls the form to its top
   };
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fitHeight);
-  fitHeight({});
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, updateHeight);
+  updateHeight({});
   auto& picture = AddImage(panel, "Picture");
   picture.SetPreserveAspect(true);
   picture.IsHittable = false;
@@ -68,7 +68,7 @@ ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
 void AddForm(Note& note, SceneObject& screen) {
   auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
-  form.PhotoButtonPairController->Object().SetActive(false);  // hidden: the two previews below replace this row
+  form.PhotoButtonPairController->Object().SetActive(false);  // the two previews below replace this row
   note.PhotoPreview = &AddPreview(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
   note.VideoPreview = &AddPreview(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
@@ -84,9 +84,9 @@ void AddForm(Note& note, SceneObject& screen) {
   form.SubmitButton->Clicked.AddListener(&note, &Note::SubmitButtonPressed);
   form.AudioButtonPairController->AddButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
   form.AudioButtonPairController->RemoveButton->Clicked.AddListener(&note, &Note::RemoveVoiceButtonClicked);
-  ButtonPairController& link = *form.LinkedPlacemarkPreview->Pair;
-  link.AddButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
-  link.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
+  ButtonPairController& linkRow = *form.LinkedPlacemarkPreview->ButtonPair;
+  linkRow.AddButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
+  linkRow.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
 }
 
 }  // namespace
@@ -94,9 +94,9 @@ void AddForm(Note& note, SceneObject& screen) {
 void BuildReportCreation(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& background = AddImage(root, "Shield", CLEAR);  // blocks taps on the scene
-  RectOf(background.Object()).Stretch();
-  background.Object().SetAsFirstSibling();
+  auto& touchBlocker = AddImage(root, "Shield", CLEAR);  // blocks taps on the scene
+  RectOf(touchBlocker.Object()).Stretch();
+  touchBlocker.Object().SetAsFirstSibling();
   auto& note = root.Add<ReportCreationController>();
   AddPhotoScreen(note, screen);
   AddVideoScreen(note, screen);

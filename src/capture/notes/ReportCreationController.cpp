@@ -79,9 +79,11 @@ void ReportCreationController::AddTransitions() {
   _fsm.AddTransition(ReportEditing, Event::NoteCreated, SendingNote);
   _fsm.AddTransition(ReportEditing, Event::AddVoiceRequested, RecordingVoice,
                      std::mem_fn(&Note::RequestVoiceRecording));
-  _fsm.AddTransition(RecordingVoice, Event::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::ShowVoice));
+  _fsm.AddTransition(RecordingVoice, Event::StopAudioRecordRequested, ReportEditing,
+                     std::mem_fn(&Note::UpdateVoiceRow));
   _fsm.AddTransition(RecordingVoice, Event::Canceled, ReportEditing, std::mem_fn(&Note::ShowPermissionScreen));
-  _fsm.AddTransition(RecordingVoice, Event::CancelVoiceRecordRequested, ReportEditing, std::mem_fn(&Note::RemoveVoice));
+  _fsm.AddTransition(RecordingVoice, Event::CancelVoiceRecordRequested, ReportEditing,
+                     std::mem_fn(&Note::RemoveVoiceMessage));
   _fsm.AddTransition(SendingNote, Event::SendingDone, End);
   _fsm.AddTransition(SendingNote, Event::SendingFaulted, ReportEditing);
   _fsm.AddTransition(ReportEditing, Event::LinkReportRequested, LinkingReport);
@@ -98,7 +100,7 @@ void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _captureLocator = &Object().Add<CaptureLocator>();
   _videoRecorder = &Object().Add<SceneVideoRecorder>();
-  RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleStoppedVoice);
+  RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleVoiceRecordingEnd);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
 }
@@ -120,7 +122,7 @@ void ReportCreationController::OnPause(bool isPaused) {
 }
 
 void ReportCreationController::OnDestroyed() {
-  _media.clear();  // also deletes the files of the photos and videos
+  _media.clear();  // also deletes the video files
   AllowAllOrientations();
 }
 
@@ -144,7 +146,7 @@ void ReportCreationController::AskToDiscard(SceneObject& screen) {
 void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(EditingScreen()); }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
-  AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoice);
+  AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoiceMessage);
 }
 
 void ReportCreationController::RemoveLinkButtonClicked() {
@@ -157,10 +159,10 @@ void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
   std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
   const bool hasEarlierMedia = !_media.empty();
-  // If the note's only video has failed, the form may already have content, which would be lost.
-  const bool hasContent =
+  // Without a photo or video, this button closes the note. The user must confirm this if the form has content.
+  const bool hasFormContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (!hasEarlierMedia && hasContent) return AskToDiscard(*CapturingScreen);
+  if (!hasEarlierMedia && hasFormContent) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
   TriggerEvent(hasEarlierMedia ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
@@ -181,7 +183,7 @@ void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
   _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
     const auto locatedMedia = weakMedia.lock();
     if (!locatedMedia) return;
-    locatedMedia->Viewpoint = estimate.Place;
+    locatedMedia->UserLocation = estimate.Place;
     locatedMedia->Heading = heading;
   });
 }
@@ -189,10 +191,10 @@ void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
   const auto photo = std::make_shared<NoteMedia>();
   note->LocateMedia(photo);
-  ScreenshotCreator screen;
-  co_yield screen.MakeScreenshot();
-  photo->Preview = screen.Screenshot;
-  photo->Photo = std::move(screen.ScreenshotData);
+  ScreenshotCreator screenshotCreator;
+  co_yield screenshotCreator.MakeScreenshot();
+  photo->Preview = screenshotCreator.Screenshot;
+  photo->Photo = std::move(screenshotCreator.ScreenshotData);
   note->_media = {photo};
 }
 
@@ -227,37 +229,37 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
     note->RetakeVideoRequested();
     co_return;
   }
-  note->_videoStartSeconds = CurrentClock().FrameSeconds();
+  note->_videoStartedAt = CurrentClock().FrameSeconds();
   note->_currentVideo = video;
-  RoutineOf<Image> screenshot = CaptureScreenshot();  // taken before the widgets cover the image
+  RoutineOf<Image> screenshot = CaptureScreenshot();  // the preview; taken before the widgets for videos appear
   co_yield screenshot;
   video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.Current()));
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStartSeconds; }
+double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStartedAt; }
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
   if (!_currentVideo) return;
   VideoTimer->SetTimerValue(VideoSeconds());
   _currentVideo->Length = VideoTimer->TimerText->Text();
   _media.push_back(std::exchange(_currentVideo, nullptr));
-  const auto handleFinish = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
-                                const std::filesystem::path& file, const std::string& failure) {
+  const auto handleFinishedRecording = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
+                                           const std::filesystem::path& file, const std::string& failure) {
     const NoteMediaPtr video = weakVideo.lock();
-    NoteMedia discarded;  // destroyed at the end, which deletes the video's file
-    (video ? *video : discarded).VideoFile = file;
+    NoteMedia discardedVideo;  // its destructor deletes the file if the video is no longer needed
+    (video ? *video : discardedVideo).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
-  _videoRecorder->Finish(handleFinish);
+  _videoRecorder->Finish(handleFinishedRecording);
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
 // Called when a video's file is complete or has failed. If the latest video has failed, the camera screen opens again:
 // at once if the form is open, else when the user returns to the form.
 void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure) {
-  const auto position = std::ranges::find(_media, video);
-  if (failure.empty()) return void(_media.erase(_media.begin(), position));
+  const auto videoIterator = std::ranges::find(_media, video);
+  if (failure.empty()) return void(_media.erase(_media.begin(), videoIterator));
   _log->LogError(failure);
   video->HasFailed = true;
   if (video != _media.back()) return;
@@ -268,31 +270,32 @@ void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, co
 // ---- the voice message ----
 
 void ReportCreationController::RequestVoiceRecording() {
-  _keepsVoiceMessage = true;
+  _shouldKeepVoiceMessage = true;
   RecordScreen->CheckVoicePermissions();
 }
 
 void ReportCreationController::CancelRecordingVoice() {
-  _keepsVoiceMessage = false;
+  _shouldKeepVoiceMessage = false;
   RecordScreen->StopRecording();
 }
 
-void ReportCreationController::HandleStoppedVoice() {
-  TriggerEvent(_keepsVoiceMessage ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
+void ReportCreationController::HandleVoiceRecordingEnd() {
+  TriggerEvent(_shouldKeepVoiceMessage ? ReportEvent::StopAudioRecordRequested
+                                       : ReportEvent::CancelVoiceRecordRequested);
 }
 
-void ReportCreationController::ShowVoice() {
+void ReportCreationController::UpdateVoiceRow() {
   const auto& clip = RecordScreen->RecordedAudioClip;
   CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
 }
 
-void ReportCreationController::RemoveVoice() {
+void ReportCreationController::RemoveVoiceMessage() {
   RecordScreen->RemoveVoiceRecord();
   CommentScreen->ShowVoiceMessage(std::nullopt);
 }
 
 void ReportCreationController::ShowPermissionScreen() {
-  RemoveVoice();
+  RemoveVoiceMessage();
   RecordScreen->ShowPermissionScreen(EditingScreen());
 }
 
@@ -326,7 +329,7 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   co_yield sending;
 }
 
-// Waits until the video is complete. Throws if the video has failed. HandleFinishedVideo() tells the user about it.
+// Waits until the video is complete. Throws if it has failed. The user sees the message of HandleFinishedVideo().
 Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
   const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
@@ -335,8 +338,8 @@ Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
 }
 
 Routine ReportCreationController::SendMediaAndNote(ReportCreationController* note) {
-  const std::string server = AppSettings::Instance().BackendServerUrl;
-  const CompaniesApiClient client(server, SessionProperties());
+  const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
+  const CompaniesApiClient client(serverUrl, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   CompaniesApiClient::Note noteData{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
                                     .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
@@ -345,11 +348,11 @@ Routine ReportCreationController::SendMediaAndNote(ReportCreationController* not
   const Routine upload = note->_sending.WithCancelButton(UploadMedia(note));
   co_yield upload;
   const NoteMedia& media = *note->_media.back();
-  noteData.Latitude = media.Viewpoint.Latitude;  // the position may have been corrected during the upload
-  noteData.Longitude = media.Viewpoint.Longitude;
+  noteData.Latitude = media.UserLocation.Latitude;  // the position may have been corrected during the upload
+  noteData.Longitude = media.UserLocation.Longitude;
   noteData.Azimuth = media.Heading;
-  (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.Address;
-  noteData.VoiceRecordingUrl = note->RecordScreen->Address;
+  (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.FileUrl;
+  noteData.VoiceRecordingUrl = note->RecordScreen->FileUrl;
   co_yield client.CreateNote(company->Slug, company->TeamSlug, noteData);
 }
 
@@ -357,24 +360,25 @@ Routine ReportCreationController::SendMediaAndNote(ReportCreationController* not
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   NoteMedia& media = *note->_media.back();
-  if (media.Address.empty() && !media.IsVideo()) {
+  if (media.FileUrl.empty() && !media.IsVideo()) {
     const auto upload = AsTask(UploadPhoto(client, media.Photo, IMAGE_MEDIA_TYPE));
     co_yield upload.Run();
-    media.Address = upload.Result();
-  } else if (media.Address.empty()) {
+    media.FileUrl = upload.Result();
+  } else if (media.FileUrl.empty()) {
     const auto readJob = RunJob([file = media.VideoFile] { return ReadFile(file); });
     co_yield Operation(readJob);
     note->_log->LogInfoFormat(" Data bytes length: {0}", readJob->Result().size());
     const auto upload = AsTask(client.UploadFile(media.VideoFile.filename().string(), readJob->Result(),
                                                  VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
     co_yield upload.Run();
-    media.Address = upload.Result();
+    media.FileUrl = upload.Result();
   }
-  if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->Address.empty()) {
-    const VoiceRecordController& voice = *note->RecordScreen;
-    const auto upload = AsTask(UploadVoice(client, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
+  if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->FileUrl.empty()) {
+    const VoiceRecordController& voiceRecorder = *note->RecordScreen;
+    const auto upload =
+        AsTask(UploadVoice(client, *voiceRecorder.RecordedAudioClip, voiceRecorder.ClipFileName, AUDIO_MEDIA_TYPE));
     co_yield upload.Run();
-    note->RecordScreen->Address = upload.Result();
+    note->RecordScreen->FileUrl = upload.Result();
   }
 }
 

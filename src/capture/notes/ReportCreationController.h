@@ -78,7 +78,7 @@ class ReportCreationController : public Component {
   void CancelRecordingVoice();
   void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
   void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
-  void CancelButtonPressed();  // closes the camera screen or the link screen
+  void CancelButtonPressed();  // handles Close on the camera screen and Cancel on the link screen
   void DismissChangesButtonPressed();
   void RemoveVoiceButtonClicked();
   void RemoveLinkButtonClicked();
@@ -99,7 +99,8 @@ class ReportCreationController : public Component {
   void FinishReporting() { ReportingFinished.Invoke(); }
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // hides the form until answered
+  // Hides the form until the user has answered.
+  void AskToRemove(const char* question, void (ReportCreationController::*remove)());
   void AskToDiscard(SceneObject& screen);
 
   void ShowMedia();
@@ -111,9 +112,9 @@ class ReportCreationController : public Component {
   void HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure);
 
   void RequestVoiceRecording();
-  void HandleStoppedVoice();
-  void ShowVoice();
-  void RemoveVoice();
+  void HandleVoiceRecordingEnd();
+  void UpdateVoiceRow();
+  void RemoveVoiceMessage();
   void ShowPermissionScreen();
   void RemoveLink();
 
@@ -126,11 +127,11 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until it is complete
+  std::vector<NoteMediaPtr> _media;  // the last one is sent; earlier ones are kept until its file is complete
   Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
-  double _videoStartSeconds = 0;
-  bool _keepsVoiceMessage = false;
+  double _videoStartedAt = 0;
+  bool _shouldKeepVoiceMessage = false;  // false after the user has cancelled the recording
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};
 };

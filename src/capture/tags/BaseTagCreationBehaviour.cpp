@@ -28,7 +28,7 @@ void BaseTagCreationBehaviour::OnCreated() {
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
 
   Content->Panel->CloseRequested.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
-  Content->SubmitButton->Clicked.AddListener(this, Triggering(Event::SubmissionRequested));
+  Content->SubmitButton->Clicked.AddListener(this, CreateTrigger(Event::SubmissionRequested));
   for (const TagToggle& toggle : Toggles)
     toggle.Toggle->ValueChanged.AddListener(this, [this, type = toggle.TagType](bool isOn) {
       if (isOn) TypeChanged(type);
@@ -39,31 +39,31 @@ void BaseTagCreationBehaviour::OnCreated() {
 }
 
 void BaseTagCreationBehaviour::HandlePhotoButtons() {
-  const ButtonPairController& photo = *Content->PhotoButtonPairController;
-  photo.AddButton->Clicked.AddListener(this, Triggering(Event::RetakePhotoRequested));
-  photo.PreviewButton->Clicked.AddListener(this, Triggering(Event::RetakePhotoRequested));
-  photo.RemoveButton->Clicked.AddListener(this, [this] {
+  const ButtonPairController& photoRow = *Content->PhotoButtonPairController;
+  photoRow.AddButton->Clicked.AddListener(this, CreateTrigger(Event::RetakePhotoRequested));
+  photoRow.PreviewButton->Clicked.AddListener(this, CreateTrigger(Event::RetakePhotoRequested));
+  photoRow.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       _photo.RemoveScreenshot();
       Content->ShowPhoto(nullptr);
     });
   });
   MakePhotoButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::TakePhoto);
-  CancelPhotoButton->Clicked.AddListener(this, Triggering(Event::Canceled));
+  CancelPhotoButton->Clicked.AddListener(this, CreateTrigger(Event::Canceled));
 }
 
 void BaseTagCreationBehaviour::HandleVoiceButtons() {
-  const ButtonPairController& voice = *Content->AudioButtonPairController;
-  voice.AddButton->Clicked.AddListener(this, Triggering(Event::AddVoiceRequested));
-  voice.RemoveButton->Clicked.AddListener(this, [this] {
+  const ButtonPairController& voiceRow = *Content->AudioButtonPairController;
+  voiceRow.AddButton->Clicked.AddListener(this, CreateTrigger(Event::AddVoiceRequested));
+  voiceRow.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       VoiceRecorder->RemoveVoiceRecord();
       Content->ShowVoiceMessage({});
     });
   });
-  VoiceRecorder->StopButton->Clicked.AddListener(this, Triggering(Event::StopAudioRecordRequested));
-  VoiceRecorder->CancelButton->Clicked.AddListener(this, Triggering(Event::CancelVoiceRecordRequested));
-  VoiceRecorder->CancelationRequested.AddListener(this, Triggering(Event::Canceled));
+  VoiceRecorder->StopButton->Clicked.AddListener(this, CreateTrigger(Event::StopAudioRecordRequested));
+  VoiceRecorder->CancelButton->Clicked.AddListener(this, CreateTrigger(Event::CancelVoiceRecordRequested));
+  VoiceRecorder->CancelationRequested.AddListener(this, CreateTrigger(Event::Canceled));
   VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
     const auto& clip = VoiceRecorder->RecordedAudioClip;
     Content->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
@@ -72,12 +72,12 @@ void BaseTagCreationBehaviour::HandleVoiceButtons() {
 }
 
 void BaseTagCreationBehaviour::HandleLinkButtons() {
-  const ButtonPairController& link = *Content->LinkedPlacemarkPreview->Pair;
-  link.AddButton->Clicked.AddListener(this, Triggering(Event::LinkTagRequested));
-  link.RemoveButton->Clicked.AddListener(this, [this] { AskToRemove([this] { ShowLink(nullptr); }); });
-  Linker->CancelButton->Clicked.AddListener(this, Triggering(Event::Canceled));
+  const ButtonPairController& linkRow = *Content->LinkedPlacemarkPreview->ButtonPair;
+  linkRow.AddButton->Clicked.AddListener(this, CreateTrigger(Event::LinkTagRequested));
+  linkRow.RemoveButton->Clicked.AddListener(this, [this] { AskToRemove([this] { SetLinkedPlacemark(nullptr); }); });
+  Linker->CancelButton->Clicked.AddListener(this, CreateTrigger(Event::Canceled));
   Linker->PlacemarkSelected.AddListener(this, [this](const PlacemarkPtr& placemark) {
-    ShowLink(placemark);
+    SetLinkedPlacemark(placemark);
     _fsm.TriggerEvent(Event::TagLinked);
   });
 }
@@ -92,7 +92,7 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
 void BaseTagCreationBehaviour::OnDestroyed() {
   DestroyNow(_tagPreview);
   auto* const tags = FindComponent<ISceneTags>();
-  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // shows the tag if the server has stored it
+  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // the server may have stored the tag
 }
 
 void BaseTagCreationBehaviour::CreateStates() {
@@ -179,7 +179,7 @@ void BaseTagCreationBehaviour::TakePhoto() {
   RunCoroutine(screenshot, *this);
 }
 
-void BaseTagCreationBehaviour::ShowLink(const PlacemarkPtr& placemark) {
+void BaseTagCreationBehaviour::SetLinkedPlacemark(const PlacemarkPtr& placemark) {
   _linkedPlacemark = placemark;
   placemark ? Content->LinkedPlacemarkPreview->Show(*placemark) : Content->LinkedPlacemarkPreview->Hide();
 }
@@ -196,8 +196,9 @@ void BaseTagCreationBehaviour::AskToDiscard() {
 // ---- sending ----
 
 GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPosition) const {
-  const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
-  return {place.Latitude, place.Longitude, SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(tagPosition)};
+  const GeoCoordinate location = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
+  return {location.Latitude, location.Longitude,
+          SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(tagPosition)};
 }
 
 TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagData() const {
@@ -205,22 +206,22 @@ TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagData() const {
           .Type = _tagType,
           .LinkedObject = _linkedPlacemark,
           .Comment = Content->TextNoteInputField->Text(),
-          .PhotoUrl = _photo.Address,
-          .RecordingUrl = VoiceRecorder->Address};
+          .PhotoUrl = _photo.FileUrl,
+          .RecordingUrl = VoiceRecorder->FileUrl};
 }
 
 Routine BaseTagCreationBehaviour::UploadMedia() {
   const MediaApiClient mediaClient(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  if (_photo.HasScreenshot() && _photo.Address.empty()) {
-    const auto uploading = AsTask(UploadPhoto(mediaClient, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
-    co_yield uploading.Run();
-    _photo.Address = uploading.Result();
+  if (_photo.HasScreenshot() && _photo.FileUrl.empty()) {
+    const auto upload = AsTask(UploadPhoto(mediaClient, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
+    co_yield upload.Run();
+    _photo.FileUrl = upload.Result();
   }
-  if (VoiceRecorder->RecordedAudioClip && VoiceRecorder->Address.empty()) {
-    const auto uploading =
-        AsTask(UploadVoice(mediaClient, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipName, AUDIO_MEDIA_TYPE));
-    co_yield uploading.Run();
-    VoiceRecorder->Address = uploading.Result();
+  if (VoiceRecorder->RecordedAudioClip && VoiceRecorder->FileUrl.empty()) {
+    const auto upload = AsTask(
+        UploadVoice(mediaClient, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipFileName, AUDIO_MEDIA_TYPE));
+    co_yield upload.Run();
+    VoiceRecorder->FileUrl = upload.Result();
   }
 }
 
@@ -247,14 +248,14 @@ namespace {
 
 // Adds the screen for the photo, with one button that takes it and one that goes back to the form.
 void AddPhotoScreen(SceneObject& screen, BaseTagCreationBehaviour& tagScreen) {
-  constexpr float SIZE = 80;
+  constexpr float BUTTON_SIZE = 80;
   SceneObject& photoScreen = AddRectangle(screen, "Capturing");
   RectOf(photoScreen).Stretch();
   photoScreen.SetActive(false);
   auto& ring = AddImage(photoScreen, "MakePhoto", WHITE);
   ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(SIZE), {0, 2 * SCREEN_MARGIN});
-  RectOf(AddIcon(ring.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object()).SetSizeDelta(Vector2(SIZE / 2));
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(BUTTON_SIZE), {0, 2 * SCREEN_MARGIN});
+  RectOf(AddIcon(ring.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object()).SetSizeDelta(Vector2(BUTTON_SIZE / 2));
   tagScreen.MakePhotoButton = &ring.Object().Add<Button>();
   tagScreen.CancelPhotoButton = &AddCloseButtonOverScene(photoScreen);
   tagScreen.CapturingScreen = &photoScreen;

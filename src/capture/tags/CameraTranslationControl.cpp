@@ -11,11 +11,11 @@
 namespace plom {
 namespace {
 
-constexpr double NO_START = std::numeric_limits<double>::infinity();
+constexpr double NEVER = std::numeric_limits<double>::infinity();
 
 std::string FormatMetres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
-// Places the button beside the other widgets in landscape. The panel is then low, and does not cover the object.
+// Arranges the panel's widgets side by side in landscape. The panel is then so low that the object stays visible.
 void ArrangePanel(SceneObject& panel) {
   constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
@@ -29,12 +29,12 @@ void ArrangePanel(SceneObject& panel) {
 
 void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
-// Changes the object's distance within its limits. If the object is already outside, it does not jump to the limit.
+// Changes the object's distance within its limits. An object that is already outside does not jump to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
-  _followStartSeconds =
-      std::min(_followStartSeconds, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
-  const float centimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
-  SetDistance(std::clamp(_cameraDistance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
+  // Ends the effect of ReleaseTarget(): the object follows the camera again.
+  _followStartsAt = std::min(_followStartsAt, CurrentClock().FrameSeconds());
+  const float swipeCentimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
+  SetDistance(std::clamp(_cameraDistance + swipeCentimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
                          std::max(MAX_DISTANCE, _cameraDistance)));
 }
 
@@ -50,8 +50,8 @@ void CameraTranslationControl::SetDistance(float metres) {
 }
 
 void CameraTranslationControl::OnEnabled() {
-  constexpr double DELAY = 0.25;  // seconds until the object follows the camera
-  if (_followStartSeconds != NO_START) _followStartSeconds = CurrentClock().FrameSeconds() + DELAY;
+  constexpr double FOLLOW_DELAY = 0.25;  // seconds until the object follows the camera
+  if (_followStartsAt != NEVER) _followStartsAt = CurrentClock().FrameSeconds() + FOLLOW_DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
@@ -60,34 +60,34 @@ void CameraTranslationControl::OnDisabled() {
   if (_surfaceDetector) _surfaceDetector->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::ReleaseTarget() { _followStartSeconds = NO_START; }
+void CameraTranslationControl::ReleaseTarget() { _followStartsAt = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_movedObject && CurrentClock().FrameSeconds() >= _followStartSeconds) FollowCamera();
+  if (_movedObject && CurrentClock().FrameSeconds() >= _followStartsAt) FollowCamera();
 }
 
 // Places the object in front of the camera, or on a detected surface if one is close to this point.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  Vector3 point = camera.Position() + camera.Forward() * _cameraDistance;
-  const auto hit =
+  Vector3 targetPoint = camera.Position() + camera.Forward() * _cameraDistance;
+  const auto surfacePoint =
       _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
-  if (hit && glm::distance(*hit, point) < SNAPPING_DISTANCE) point = *hit;
-  _movedObject->SetPosition(point);
+  if (surfacePoint && glm::distance(*surfacePoint, targetPoint) < SNAPPING_DISTANCE) targetPoint = *surfacePoint;
+  _movedObject->SetPosition(targetPoint);
   ShowDepth();
 }
 
 void CameraTranslationControl::ShowDepth() {
-  const float depth =
+  const float heightAboveGround =
       _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
-  DepthValue->SetText(FormatMetres(std::abs(depth)));
-  DepthLabel->SetText(
-      Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));
+  DepthValue->SetText(FormatMetres(std::abs(heightAboveGround)));
+  DepthLabel->SetText(Localise(heightAboveGround < 0 ? "PlacemarkInformation/depth_negative_value"
+                                                     : "PlacemarkInformation/depth_positive_value"));
 }
 
 CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
-  constexpr float VALUES_HEIGHT = 46;
+  constexpr float VALUE_ROW_HEIGHT = 46;
   SceneObject& object = AddRectangle(screen, "PositionTranslation");
   RectOf(object).Stretch();
   object.SetActive(false);  // OnCreated() must run only when all members are set
@@ -95,18 +95,21 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   control.CloseButton = &AddCloseButtonOverScene(object);
 
   SceneObject& panel = AddControlPanel(object);
-  SceneObject& place = AddRectangle(panel, "Place");
-  place.Add<ListLayout>().Spacing = SCREEN_SPACING;
-  AddText(place, "Hint", Localise("Tags/placing_hint"),
+  SceneObject& hintAndValues = AddRectangle(panel, "Place");
+  hintAndValues.Add<ListLayout>().Spacing = SCREEN_SPACING;
+  AddText(hintAndValues, "Hint", Localise("Tags/placing_hint"),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  SceneObject& values = AddRectangle(place, "Values");
-  RectOf(values).SetSizeDelta({0, VALUES_HEIGHT});
-  const auto addValue = [&](const char* name, float side, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
-    SceneObject& half = AddRectangle(values, name);
-    RectOf(half).SetAnchors({side / 2, 0}, {(side + 1) / 2, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    label = &AddText(half, "Label", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  SceneObject& valueRow = AddRectangle(hintAndValues, "Values");
+  RectOf(valueRow).SetSizeDelta({0, VALUE_ROW_HEIGHT});
+  const auto addValue = [&](const char* name, float columnIndex, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
+    SceneObject& valueColumn = AddRectangle(valueRow, name);
+    RectOf(valueColumn)
+        .SetAnchors({columnIndex / 2, 0}, {(columnIndex + 1) / 2, 1})
+        .SetOffsetMin({0, 0})
+        .SetOffsetMax({0, 0});
+    label = &AddText(valueColumn, "Label", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
     RectOf(label->Object()).SetAnchors({0, 0.55f}, {1, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    value = &AddText(half, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+    value = &AddText(valueColumn, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
     RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
   };
   Ref<TextGraphic> distanceLabel;

@@ -36,7 +36,7 @@ class CameraTranslationControl : public Component {
   Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
   float _cameraDistance = MIN_DISTANCE;
-  double _followStartSeconds = 0;  // the object follows the camera from this time on
+  double _followStartsAt = 0;  // the object follows the camera from this time on
 };
 
 // Adds the screen on which the user places an object. It is hidden at first.

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr float COMMENT_HEIGHT = 84;  // minimum height; the field grows with its text
+constexpr float MIN_COMMENT_HEIGHT = 84;  // the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
 InputField& AddComment(SceneObject& list) {
@@ -22,9 +22,10 @@ InputField& AddComment(SceneObject& list) {
     RectOf(text->Object()).Stretch(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
   }
   auto& layoutElement = field.Object().Add<LayoutElement>();
-  layoutElement.PreferredSize = {-1, COMMENT_HEIGHT};
+  layoutElement.PreferredSize = {-1, MIN_COMMENT_HEIGHT};
   field.ValueChanged.AddListener(&field, [&field, &layoutElement](const std::string&) {
-    layoutElement.PreferredSize.y = std::max(COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
+    layoutElement.PreferredSize.y =
+        std::max(MIN_COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
     field.Object().SubtreeChanged();
   });
   return field;
@@ -33,12 +34,12 @@ InputField& AddComment(SceneObject& list) {
 }  // namespace
 
 void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
-  ButtonPairController& pair = *PhotoButtonPairController;
-  pair.SetIsMediaRecorded(photo != nullptr);
+  ButtonPairController& photoRow = *PhotoButtonPairController;
+  photoRow.SetIsMediaRecorded(photo != nullptr);
   if (!photo) return;
-  pair.Picture->SetTint(WHITE);
-  pair.Picture->Object().GetOrAdd<CroppedPicture>();
-  pair.Picture->SetTexture(photo);
+  photoRow.Picture->SetTint(WHITE);
+  photoRow.Picture->Object().GetOrAdd<CroppedPicture>();
+  photoRow.Picture->SetTexture(photo);
 }
 
 void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& seconds) {
@@ -66,10 +67,10 @@ ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string ti
 }
 
 std::vector<TagToggle> AddTagTypes(SceneObject& list) {
-  constexpr float HEIGHT = 74, PICTURE = 40, CAPTION_HEIGHT = 22;
+  constexpr float ROW_HEIGHT = 74, PICTURE_SIZE = 40, CAPTION_HEIGHT = 22;
   SceneObject& typeRow = AddRectangle(list, "Types");
   typeRow.SetAsFirstSibling();
-  RectOf(typeRow).SetSizeDelta({0, HEIGHT});
+  RectOf(typeRow).SetSizeDelta({0, ROW_HEIGHT});
   auto& layout = typeRow.Add<ListLayout>();
   layout.IsVertical = false;
   layout.ExpandsWidth = true;
@@ -78,14 +79,14 @@ std::vector<TagToggle> AddTagTypes(SceneObject& list) {
   std::vector<TagToggle> toggles;
   for (const auto& [type, name] : EnumEntries<TagType>()) {
     auto& typeButton = AddImage(typeRow, std::string(name), CLEAR);
-    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
+    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, ROW_HEIGHT});
     auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
     selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));
     selectionMark.IsHittable = false;
     RectOf(selectionMark.Object()).Stretch();
     auto& picture = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
     picture.IsHittable = false;
-    RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE), {0, -6});
+    RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
     TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
     format.Size = 14;
     format.Tint = TEXT_COLOUR;

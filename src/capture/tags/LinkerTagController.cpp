@@ -26,14 +26,15 @@ PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
   return controller ? controller->PlacemarkViewModel : nullptr;
 }
 
-// Follows the cursor, but not while the user presses the button: this may shake the phone and move the cursor.
+// Shows the placemark under the cursor. Ignores the cursor while the user presses the button, because pressing may
+// shake the phone.
 void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
-  const bool isGazing = _cursorState->IsGazingAtObject();
-  if (hitObject == _lastHitObject && isGazing == _wasCursorOnObject) return;
+  const bool isCursorOnObject = _cursorState->IsGazingAtObject();
+  if (hitObject == _lastHitObject && isCursorOnObject == _wasCursorOnObject) return;
   _lastHitObject = hitObject;
-  _wasCursorOnObject = isGazing;
+  _wasCursorOnObject = isCursorOnObject;
   const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
   isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
   HighlightedCursor->SetActive(isOnPlacemark);
@@ -92,25 +93,25 @@ void LinkedPlacemarkPreviewController::Show(const std::string& name, const std::
   PlacemarkName->Object().SetActive(!name.empty());
   PlacemarkId->SetText(id);
   PlacemarkId->Object().SetActive(!id.empty());
-  Pair->SetIsMediaRecorded(true);
+  ButtonPair->SetIsMediaRecorded(true);
 }
 
 LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   auto& pair = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
   auto& preview = pair.Object().Add<LinkedPlacemarkPreviewController>();
-  preview.Pair = &pair;
+  preview.ButtonPair = &pair;
 
   SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
-  const RectTransform& picture = RectOf(pair.Picture->Object());
+  const RectTransform& pictureRect = RectOf(pair.Picture->Object());
   RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE),
-                       {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
+                       {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
   BuildSymbol(*preview.Symbol);
   pair.Picture->Object().SetActive(false);
 
   SceneObject& captions = AddRectangle(*pair.ButtonPreview, "Lines");
-  const RectTransform& text = RectOf(pair.Text->Object());
-  RectOf(captions).SetOffsetMin(text.OffsetMin()).SetOffsetMax(text.OffsetMax()).SetAnchors({0, 0}, {1, 1});
+  const RectTransform& textRect = RectOf(pair.Text->Object());
+  RectOf(captions).SetOffsetMin(textRect.OffsetMin()).SetOffsetMax(textRect.OffsetMax()).SetAnchors({0, 0}, {1, 1});
   pair.Text->Object().SetActive(false);
   auto& captionLayout = captions.Add<ListLayout>();
   captionLayout.ChildAlignment = TextAlignment::Left;

@@ -13,12 +13,12 @@ RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = Http
   HttpRequest request;
   request.Url = std::move(url);
   request.MaxResponseBytes = maxBytes;
-  for (RetryPause pause;;) {
-    const auto exchange = SendHttp(request);
-    co_yield Operation(exchange);
-    const HttpResponse& response = exchange->Response();
+  for (RetryPause retryPause;;) {
+    const auto call = SendHttp(request);
+    co_yield Operation(call);
+    const HttpResponse& response = call->Response();
     if (IsSuccessStatus(response.Status)) {
-      co_yield HttpResponsePtr(exchange, &response);
+      co_yield HttpResponsePtr(call, &response);
       co_return;
     }
     const auto failure = std::make_exception_ptr(
@@ -26,7 +26,7 @@ RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = Http
     if (IsRefused(failure)) std::rethrow_exception(failure);
     LogManager::GetLogger("StoredMedia")
         ->LogWarningFormat("Retrying the download of a stored file. {0}", MessageOf(failure));
-    co_yield pause.Wait();
+    co_yield retryPause.Wait();
   }
 }
 

@@ -10,13 +10,13 @@
 namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
-  constexpr float DISTANCE = 1;  // metres
+  constexpr float START_DISTANCE = 1;  // metres
   _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // start position
-  PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
+  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * START_DISTANCE);
+  PositionTranslationScreen->Initialize(&PreviewInstance(), START_DISTANCE);
 }
 
 void TagCreationController::SetupFsmTransitions() {
@@ -30,7 +30,7 @@ void TagCreationController::SetupFsmTransitions() {
 }
 
 // Stores the tag's location, and lets CaptureLocator correct it later: in the first seconds after the phone was
-// unlocked, the scene may still have the position of the last site.
+// unlocked, the scene may still be at the previous site.
 void TagCreationController::StoreLocation(const Vector3& point) {
   _tagLocation = GetTagGeocoordinate(point);
   Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
@@ -46,9 +46,9 @@ Routine TagCreationController::SubmitTag() {
   tag.Location = _tagLocation;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto response = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
-  co_yield response.Run();
-  CreateTag(std::make_shared<TagViewModel>(response.Result()));
+  const auto request = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
+  co_yield request.Run();
+  CreateTag(std::make_shared<TagViewModel>(request.Result()));
 }
 
 void BuildTagCreation(SceneObject& root) {

@@ -17,7 +17,7 @@ namespace {
 constexpr float GHOST_ALPHA = 0.4f;
 
 ObjectType ObjectTypeOf(const std::string& text) {
-  if (const auto value = ParseInteger(text)) return static_cast<ObjectType>(*value);
+  if (const auto number = ParseInteger(text)) return static_cast<ObjectType>(*number);
   for (const auto& [type, name] : EnumEntries<ObjectType>())
     if (EqualsIgnoreCase(name, text)) return type;
   return ObjectType::Unknown;
@@ -26,8 +26,8 @@ ObjectType ObjectTypeOf(const std::string& text) {
 // Returns the placemark to which the tag is linked. If it is not loaded, only the values that the tag contains are set.
 PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
   if (tag.ObjectId.empty() || !tag.DataSourceId) return nullptr;
-  if (const auto loaded = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
-    return loaded->PlacemarkViewModel;
+  if (const auto loadedPlacemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
+    return loadedPlacemark->PlacemarkViewModel;
   const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
   placemark->Id = tag.ObjectId;
   placemark->ObjectType = ObjectTypeOf(tag.ObjectType);
@@ -43,29 +43,29 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
 void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
   Linker->Initialize(cursorState);
   _tag = tag;
-  _photo.Address = tag->Photo;
-  VoiceRecorder->Address = tag->Recording;
-  ShowLink(LinkedPlacemarkOf(*tag));
+  _photo.FileUrl = tag->Photo;
+  VoiceRecorder->FileUrl = tag->Recording;
+  SetLinkedPlacemark(LinkedPlacemarkOf(*tag));
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
   _possibleServerContents = {CreateTagData()};
-  HideTag();
-  // Places the preview at the marker. If this was removed while the tag's card was open, uses the stored location.
+  HideTagMarker();
+  // Places the preview at the tag's marker, or at the stored location if the marker was removed in the meantime.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
   PreviewInstance().SetPosition(_tagMarker ? _tagMarker->Object().Position()
                                            : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
 }
 
-void TagEditingController::HideTag() {
+void TagEditingController::HideTagMarker() {
   _tagMarker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
-  _isTagHidden = static_cast<bool>(_tagMarker);
+  _isTagMarkerHidden = static_cast<bool>(_tagMarker);
   if (_tagMarker) _tagMarker->Object().SetActive(false);
 }
 
-// Also hides the tag's new marker if the scene has reloaded its tags, for example because the user walks on.
+// Hides the tag's new marker after the scene has reloaded its tags, for example because the user walks on.
 void TagEditingController::OnEveryFrame() {
-  if (_isTagHidden && !_tagMarker) HideTag();
+  if (_isTagMarkerHidden && !_tagMarker) HideTagMarker();
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
@@ -111,27 +111,27 @@ void TagEditingController::SetupFsmTransitions() {
 // ---- files from the server ----
 
 Routine TagEditingController::LoadStoredPhoto() {
-  const auto download = AsTask(LoadPhoto(_photo.Address));
+  const auto download = AsTask(LoadPhoto(_photo.FileUrl));
   co_yield download.Run();
   if (download.IsFaulted()) {
     _log->LogException(download.Exception());
     co_return;
   }
-  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
+  if (_photo.FileUrl.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
   _photo.Screenshot = download.Result();
   Content->ShowPhoto(_photo.Screenshot);
 }
 
 Routine TagEditingController::LoadStoredRecording() {
-  const auto download = AsTask(LoadRecording(VoiceRecorder->Address));
+  const auto download = AsTask(LoadRecording(VoiceRecorder->FileUrl));
   co_yield download.Run();
   if (download.IsFaulted()) {
     _log->LogException(download.Exception());
     co_return;
   }
-  if (VoiceRecorder->Address.empty() || VoiceRecorder->RecordedAudioClip) co_return;
+  if (VoiceRecorder->FileUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
   VoiceRecorder->RecordedAudioClip = *download.Result();
-  VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
+  VoiceRecorder->ClipFileName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
   Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->Seconds());
 }
 
@@ -155,8 +155,8 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const auto reload = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_tag));
   co_yield reload.Run();
-  _isDeleted = IsRecordDeleted(reload.Exception());
-  if (_isDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
+  _isTagDeleted = IsRecordDeleted(reload.Exception());
+  if (_isTagDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
   TagViewModel changedTag = reload.Result();
   TagsApiClient::Tag tag = MergeWithServerTag(changedTag);
   tag.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
@@ -185,21 +185,21 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
 
 TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& serverTag) const {
   TagsApiClient::Tag tag = CreateTagData();
-  const auto keepIfUnchanged = [&](auto field, const auto& serverValue) {
-    const auto isUnchanged = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
-    if (std::ranges::all_of(_possibleServerContents, isUnchanged)) tag.*field = serverValue;
+  const auto useServerValueIfUnchanged = [&](auto field, const auto& serverValue) {
+    const auto hasSameValue = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
+    if (std::ranges::all_of(_possibleServerContents, hasSameValue)) tag.*field = serverValue;
   };
-  keepIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
-  keepIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
-  keepIfUnchanged(&TagsApiClient::Tag::Comment, serverTag.Comment);
-  keepIfUnchanged(&TagsApiClient::Tag::PhotoUrl, serverTag.Photo);
-  keepIfUnchanged(&TagsApiClient::Tag::RecordingUrl, serverTag.Recording);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
+  useServerValueIfUnchanged(&TagsApiClient::Tag::Comment, serverTag.Comment);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::PhotoUrl, serverTag.Photo);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::RecordingUrl, serverTag.Recording);
   return tag;
 }
 
 // ---- closing ----
 
-void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _tag); }
+void TagEditingController::Discard() { Close(_isTagDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _tag); }
 
 // OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
 // the panels would cover the tag's card.
@@ -210,7 +210,7 @@ void TagEditingController::Close(const TagPtr& tagToShow) {
 }
 
 void TagEditingController::OnDestroyed() {
-  _isTagHidden = false;
+  _isTagMarkerHidden = false;
   if (_tagMarker) _tagMarker->Object().SetActive(true);
   DestroyNow(_ghostTag);
   BaseTagCreationBehaviour::OnDestroyed();

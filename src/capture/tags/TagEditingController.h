@@ -21,7 +21,7 @@ class TagEditingController : public BaseTagCreationBehaviour {
 
  private:
   void InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState);
-  void HideTag();
+  void HideTagMarker();
   Routine LoadStoredPhoto();
   Routine LoadStoredRecording();
   Routine SubmitContent();
@@ -32,12 +32,12 @@ class TagEditingController : public BaseTagCreationBehaviour {
   void Close(const TagPtr& tagToShow);  // opens the card of this tag, unless it is null
 
   TagPtr _tag;  // the tag as last received from the server or sent to it
-  // The form's content when it was opened, and at each attempt to send it that had an unknown outcome. A field counts
-  // as unchanged if it still has the same value as in all of these.
+  // Contents that the server may have: the form's first content, and each one that was sent with an unknown outcome.
+  // The user has not changed a field if its value in the form is the same as in all these contents.
   std::vector<TagsApiClient::Tag> _possibleServerContents;
   Ref<TagPreviewController> _tagMarker;  // the tag's marker in the scene; hidden while this screen is open
-  bool _isTagHidden = false;
-  bool _isDeleted = false;     // true if a colleague has deleted the tag on the server
+  bool _isTagMarkerHidden = false;
+  bool _isTagDeleted = false;  // true if a colleague has deleted the tag on the server
   Ref<SceneObject> _ghostTag;  // a transparent copy at the old position, while the user moves the tag
 };
 

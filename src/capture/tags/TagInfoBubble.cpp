@@ -11,16 +11,16 @@ void TagInfoBubble::OnCreated() {
 }
 
 void TagInfoBubble::Show(const ICursorState& hitObject) {
-  const Ref<SceneObject> hit = hitObject.HitObject();
-  _tagMarker = hit ? hit->GetInParents<TagPreviewController>() : nullptr;
+  const Ref<SceneObject> objectUnderCursor = hitObject.HitObject();
+  _tagMarker = objectUnderCursor ? objectUnderCursor->GetInParents<TagPreviewController>() : nullptr;
   Object().SetActive(true);
-  if (_tagMarker) Fill(*_tagMarker->TagModel);
+  if (_tagMarker) ShowTag(*_tagMarker->TagModel);
   Visible(true);
 }
 
 void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
-void TagInfoBubble::Fill(const TagViewModel& tag) {
+void TagInfoBubble::ShowTag(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
   const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
   const auto showLine = [](TextGraphic& line, const std::string& text) {

@@ -20,7 +20,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
   void OnCreated() override;
 
  private:
-  void Fill(const TagViewModel& tag);
+  void ShowTag(const TagViewModel& tag);
 
   Ref<TagPreviewController> _tagMarker;
 };

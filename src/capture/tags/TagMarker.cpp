@@ -13,9 +13,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* SPRITE = "Sprite";
+constexpr const char* SPRITE_NAME = "Sprite";
 constexpr float SIGN_SIZE = 0.4f;        // metres
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; at any distance, signs look as large as at this one
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; signs look as large from all distances as from this one
 
 class FacesCamera : public Component {
  public:
@@ -27,7 +27,7 @@ class FacesCamera : public Component {
 void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
   TagPreviewController::Initialize(tag, landscape);
   ChangeTagType(tag->Type);
-  SceneObject& sprite = *Object().FindChild(SPRITE);
+  SceneObject& sprite = *Object().FindChild(SPRITE_NAME);
   if (sprite.Get<TapGesture>()) return;
   sprite.Add<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { TagSelected.Invoke(TagModel); });
 }
@@ -67,24 +67,25 @@ std::optional<double> TagIndicatorController::GetDepth() const {
 
 void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
   _surface = &surface;
-  _tag = &tag;
+  _tagObject = &tag;
 }
 
-// Draws the line with the same width on the screen along its whole length: it is wider where it is farther away.
+// Draws a line that has the same width everywhere on the screen. In the scene, its farther end is wider.
 void LineToSurfaceDrawer::OnEveryFrame() {
-  constexpr float WIDTH = 0.006f;  // metres per metre of distance
-  if (!_tag || !_surface) return;
-  const Vector3 tag = _tag->Position();
-  const Vector3 ground(tag.x, _surface->GetSurfacePoint(tag).y, tag.z), camera = MainCamera().Position();
+  constexpr float WIDTH_PER_METRE = 0.006f;  // metres per metre of distance from the camera
+  if (!_tagObject || !_surface) return;
+  const Vector3 tagPosition = _tagObject->Position();
+  const Vector3 groundPoint(tagPosition.x, _surface->GetSurfacePoint(tagPosition).y, tagPosition.z),
+      cameraPosition = MainCamera().Position();
   auto& line = *Object().Get<LineRenderer>();
-  line.Points = {tag, ground};
-  line.StartWidth = WIDTH * glm::distance(camera, tag);
-  line.EndWidth = WIDTH * glm::distance(camera, ground);
+  line.Points = {tagPosition, groundPoint};
+  line.StartWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, tagPosition);
+  line.EndWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, groundPoint);
 }
 
 void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
-  const auto sprite = SceneObject::Create(SPRITE, &root);
+  const auto sprite = SceneObject::Create(SPRITE_NAME, &root);
   sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // in front of the marks on the ground
   sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
   sprite->Add<FacesCamera>();
@@ -94,7 +95,7 @@ void BuildTagMarker(SceneObject& root) {
   BuildTagSign(root);
   root.SetTag("MobileTag");
   root.Add<TagIndicatorController>();
-  SceneObject& sprite = *root.FindChild(SPRITE);
+  SceneObject& sprite = *root.FindChild(SPRITE_NAME);
   sprite.SetTag("MobileTag");
   sprite.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
 }

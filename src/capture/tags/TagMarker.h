@@ -41,7 +41,7 @@ class LineToSurfaceDrawer : public Component {
 
  private:
   Ref<ISurface> _surface;
-  Ref<SceneObject> _tag;
+  Ref<SceneObject> _tagObject;
 };
 
 // Builds the marker of a tag. SceneTags::Marker needs this function.

@@ -22,9 +22,9 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   Comment->Object().SetActive(!tag->Comment.empty());
 
   PhotoPreview->Object().SetActive(!tag->Photo.empty());
-  if (!tag->Photo.empty()) StartRoutine(LoadPhotoOf(tag->Photo));
+  if (!tag->Photo.empty()) StartRoutine(LoadAndShowPhoto(tag->Photo));
   Player->Object().SetActive(!tag->Recording.empty());
-  if (!tag->Recording.empty()) StartRoutine(LoadRecordingOf(tag->Recording));
+  if (!tag->Recording.empty()) StartRoutine(LoadVoiceMessage(tag->Recording));
 
   LinkedPlacemark->Object().SetActive(!tag->ObjectId.empty());
   if (tag->ObjectId.empty()) return;
@@ -34,7 +34,7 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   placemark ? LinkedPlacemark->Show(*placemark->PlacemarkViewModel) : LinkedPlacemark->Show(tag->ObjectId);
 }
 
-Routine TagMenuController::LoadPhotoOf(std::string url) {
+Routine TagMenuController::LoadAndShowPhoto(std::string url) {
   const auto download = AsTask(LoadPhoto(std::move(url)));
   co_yield download.Run();
   if (download.IsFaulted()) {
@@ -49,7 +49,7 @@ Routine TagMenuController::LoadPhotoOf(std::string url) {
   FullScreenPhoto->SetTexture(picture);
 }
 
-Routine TagMenuController::LoadRecordingOf(std::string url) {
+Routine TagMenuController::LoadVoiceMessage(std::string url) {
   const auto download = AsTask(LoadRecording(std::move(url)));
   co_yield download.Run();
   if (download.IsFaulted())
@@ -70,11 +70,11 @@ void TagMenuController::ShowPhotoPreview() {
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
 
-// Places the card: below the scene in portrait, beside the scene in landscape.
+// Sets the area of the card: the lower edge of the screen in portrait, only its left half in landscape.
 void TagMenuController::OnEveryFrame() {
   constexpr float LANDSCAPE_WIDTH = 0.5f;  // fraction of the screen
-  const Vector2 screen = ScreenSize();
-  const float rightAnchor = screen.y > screen.x ? 1 : LANDSCAPE_WIDTH;
+  const Vector2 screenSize = ScreenSize();
+  const float rightAnchor = screenSize.y > screenSize.x ? 1 : LANDSCAPE_WIDTH;
   if (Panel->AnchorMax().x != rightAnchor) Panel->SetAnchors({0, 0}, {rightAnchor, 0});
 }
 
@@ -87,8 +87,8 @@ constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
 // Lets the user close the card by a flick down on this part. If the part can be scrolled, the flick only scrolls it.
 void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
-    const auto* view = part.Get<ScrollView>();
-    const bool canScroll = view && view->Content->Size().y > view->Viewport->Size().y + 1;
+    const auto* scrollView = part.Get<ScrollView>();
+    const bool canScroll = scrollView && scrollView->Content->Size().y > scrollView->Viewport->Size().y + 1;
     if (direction == SwipeDirection::Down && !canScroll) menu.Close();
   });
 }
@@ -186,7 +186,7 @@ void BuildTagMenu(SceneObject& root) {
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);
   menu.LinkedPlacemark = &AddLinkedPlacemark(list);
-  menu.LinkedPlacemark->Pair->RemoveButton->Object().SetActive(false);
+  menu.LinkedPlacemark->ButtonPair->RemoveButton->Object().SetActive(false);
   menu.ResolveToggle = &AddToggleRow(list, "Resolve", Localise("Tags/resolve"));
 
   SceneObject& row = AddButtonRow(list);
@@ -197,7 +197,7 @@ void BuildTagMenu(SceneObject& root) {
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
-  // While the user has chosen to delete the tag, hides the buttons for editing and moving. Closing the card deletes it.
+  // Disables the buttons for editing and moving while ResolveToggle is on: closing the card will then delete the tag.
   menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isOn) { SetRowActive(row, !isOn); });
   AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);

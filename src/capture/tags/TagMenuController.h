@@ -31,8 +31,8 @@ class TagMenuController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Routine LoadPhotoOf(std::string url);
-  Routine LoadRecordingOf(std::string url);
+  Routine LoadAndShowPhoto(std::string url);
+  Routine LoadVoiceMessage(std::string url);
 
   TagPtr _tag;
 };

@@ -13,12 +13,12 @@ struct CaptionedButton {
   Ref<TextGraphic> Text;
 };
 
-CaptionedButton AddCaptionedButton(SceneObject& pair, const char* name, std::string_view icon, std::string text,
+CaptionedButton AddCaptionedButton(SceneObject& row, const char* name, std::string_view icon, std::string text,
                                    Colour background, float rightMargin) {
-  auto& plate = AddImage(pair, name, background);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(plate.Object()).Stretch();
-  auto& picture = AddIcon(plate.Object(), "Picture", icon, ACCENT_COLOUR);
+  auto& backgroundImage = AddImage(row, name, background);
+  backgroundImage.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(backgroundImage.Object()).Stretch();
+  auto& picture = AddIcon(backgroundImage.Object(), "Picture", icon, ACCENT_COLOUR);
   RectOf(picture.Object())
       .SetAnchors({0, 0}, {0, 1})
       .SetPivot({0, 0.5f})
@@ -27,9 +27,9 @@ CaptionedButton AddCaptionedButton(SceneObject& pair, const char* name, std::str
   TextFormat format = FormatOf(TextRole::Body);
   format.Wrap = false;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  auto& caption = AddText(plate.Object(), "Text", std::move(text), format);
+  auto& caption = AddText(backgroundImage.Object(), "Text", std::move(text), format);
   RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
-  return {&plate.Object(), &plate.Object().Add<Button>(), &picture, &caption};
+  return {&backgroundImage.Object(), &backgroundImage.Object().Add<Button>(), &picture, &caption};
 }
 
 }  // namespace
@@ -43,15 +43,16 @@ ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::st
   SceneObject& object = AddRectangle(list, std::move(name));
   RectOf(object).SetSizeDelta({0, TOUCH_SIZE});
   auto& pair = object.Add<ButtonPairController>();
-  const CaptionedButton add = AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
-  const CaptionedButton preview = AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
-  pair.Button = add.Object;
-  pair.AddButton = add.Button;
-  pair.ButtonPreview = preview.Object;
-  pair.PreviewButton = preview.Button;
-  pair.Picture = preview.Picture;
-  pair.Text = preview.Text;
-  pair.RemoveButton = &AddIconButton(*preview.Object, "Remove", ICON_CLOSE, Background::Sheet);
+  const CaptionedButton addButton =
+      AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
+  const CaptionedButton previewButton = AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
+  pair.Button = addButton.Object;
+  pair.AddButton = addButton.Button;
+  pair.ButtonPreview = previewButton.Object;
+  pair.PreviewButton = previewButton.Button;
+  pair.Picture = previewButton.Picture;
+  pair.Text = previewButton.Text;
+  pair.RemoveButton = &AddIconButton(*previewButton.Object, "Remove", ICON_CLOSE, Background::Sheet);
   RectOf(pair.RemoveButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   pair.SetIsMediaRecorded(false);
   return pair;

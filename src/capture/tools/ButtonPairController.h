@@ -8,10 +8,10 @@ namespace plom {
 
 class ButtonPairController : public Component {
  public:
-  Ref<SceneObject> Button, ButtonPreview;  // only one of them is visible
+  Ref<SceneObject> Button, ButtonPreview;  // without and with content; only one of them is visible
 
-  Ref<plom::Button> AddButton;                    // covers Button completely
-  Ref<plom::Button> PreviewButton, RemoveButton;  // covers ButtonPreview; the cross on it
+  Ref<plom::Button> AddButton;                    // component of the object Button
+  Ref<plom::Button> PreviewButton, RemoveButton;  // component of ButtonPreview; cross at its right edge
   Ref<ImageGraphic> Picture;                      // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
 
@@ -21,7 +21,7 @@ class ButtonPairController : public Component {
   void SetActiveButtonPreview(bool isActive) { ButtonPreview->SetActive(isActive); }
 };
 
-// Adds a row to a list on a sheet. It shows the button that adds something.
+// Adds a row to a list on a sheet. At first, the row shows the button that adds something.
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption);
 
 }  // namespace plom

@@ -25,7 +25,8 @@ class CaptureLocator : public Component {
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
   void Locate(Listener listener);
   void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
-  void UpdateCapturePose();  // call it while a video is recorded: the limits of time and distance count from this pose
+  // Call it in each frame of a video, because the limits of time and distance count from the end of the video.
+  void UpdateCapturePose();
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
@@ -33,18 +34,18 @@ class CaptureLocator : public Component {
 
  private:
   struct PhonePose {
-    double Seconds = 0;   // monotonic
-    Vector3 Position{0};  // TrackingWatch::PositionWithoutJumps()
-    double Heading = 0;   // in the scene, in degrees
+    double MeasuredAt = 0;  // monotonic seconds
+    Vector3 Position{0};    // TrackingWatch::PositionWithoutJumps()
+    double Heading = 0;     // in the scene, in degrees
     static PhonePose Current();
   };
   struct UserPose;
-  // The position of a photo, video or scan that may still be corrected.
-  struct Pending {
+  // A photo, video or scan whose position may still be corrected.
+  struct PendingCapture {
     Listener OnLocated;
-    std::shared_ptr<const PhonePose> CapturePose;  // the last pose of the same capture
+    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture; for a video, the last one
     Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
-    double Heading;                                // in the scene, in degrees
+    double Heading;                                // the phone's heading in the scene at the capture, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
     LocationEstimate Estimate;                     // as last reported to the listener
     double EstimatedHeading;                       // degrees
@@ -58,7 +59,7 @@ class CaptureLocator : public Component {
 
   std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();
   PhonePose _lastFramePose;
-  std::vector<Pending> _correctablePositions;
+  std::vector<PendingCapture> _pendingCaptures;
 };
 
 }  // namespace plom

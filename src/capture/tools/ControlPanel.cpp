@@ -7,18 +7,18 @@ namespace plom {
 void ControlPanel::OnEveryFrame() {
   const Vector2 screenSize = ScreenSize();
   const bool isPortrait = screenSize.y > screenSize.x;
-  const Vector2 corner(isPortrait ? 0.5f : 1, 0);
+  const Vector2 anchor(isPortrait ? 0.5f : 1, 0);
   RectTransform& rect = RectOf(Object());
-  if (rect.Pivot() != corner)
-    rect.SetAnchors(corner, corner)
-        .SetPivot(corner)
+  if (rect.Pivot() != anchor)
+    rect.SetAnchors(anchor, anchor)
+        .SetPivot(anchor)
         .SetAnchoredPosition({isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
 }
 
 SceneObject& AddControlPanel(SceneObject& screen) {
-  constexpr float WIDTH = 304;
+  constexpr float PANEL_WIDTH = 304;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
-  RectOf(panel).SetSizeDelta({WIDTH, 0});
+  RectOf(panel).SetSizeDelta({PANEL_WIDTH, 0});
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
   list.Spacing = SCREEN_SPACING;

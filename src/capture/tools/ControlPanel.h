@@ -14,7 +14,7 @@ class ControlPanel : public Component {
 
 // Adds a panel with a vertical list, and returns the list's object. The panel is as high as the list.
 SceneObject& AddControlPanel(SceneObject& screen);
-// Adds an empty row. Its buttons share the width.
+// Adds an empty row for buttons, which will share its width.
 SceneObject& AddButtonRow(SceneObject& panel);
 
 }  // namespace plom

@@ -6,11 +6,14 @@ void CroppedPicture::OnEveryFrame() {
   auto& picture = *Object().Get<ImageGraphic>();
   const TexturePtr& texture = picture.Picture().Image;
   const Vector2 size = RectOf(Object()).Size();
-  if (!texture || size.x <= 0 || size.y <= 0 || (texture->Number() == _croppedTexture && size == _croppedSize)) return;
-  _croppedTexture = texture->Number();
-  _croppedSize = size;
+  if (!texture || size.x <= 0 || size.y <= 0 ||
+      (texture->Number() == _croppedTextureNumber && size == _sizeWhenCropped))
+    return;
+  _croppedTextureNumber = texture->Number();
+  _sizeWhenCropped = size;
   const Vector2 scale = size / Vector2(texture->Width(), texture->Height());
-  const Vector2 margin = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;  // fractions of the picture
+  // The part that is cropped on each side, as a fraction of the picture.
+  const Vector2 margin = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;
   picture.SetPreserveAspect(false);
   picture.SetUvRectangle({margin, 1.0f - margin});
 }

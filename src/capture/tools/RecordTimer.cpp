@@ -13,10 +13,10 @@ std::string FormatDuration(double seconds) {
   return Format("{0:D2}:{1:D2}", wholeSeconds / 60 % 60, wholeSeconds % 60);
 }
 
-double RecordTimer::Seconds() const { return _startSeconds ? CurrentClock().MonotonicSeconds() - *_startSeconds : 0; }
+double RecordTimer::Seconds() const { return _startedAt ? CurrentClock().MonotonicSeconds() - *_startedAt : 0; }
 
 void RecordTimer::StartTimer() {
-  _startSeconds = CurrentClock().MonotonicSeconds();
+  _startedAt = CurrentClock().MonotonicSeconds();
   UpdateTimerText();
   Component::StartTimer(TIMER_NAME, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
 }
@@ -27,7 +27,7 @@ void RecordTimer::UpdateTimerText() {
 }
 
 void RecordTimer::StopTimer() {
-  _startSeconds.reset();
+  _startedAt.reset();
   CancelTimer(TIMER_NAME);
   TimerTextUpdated.Invoke(RESET_TIMER_TEXT);
 }

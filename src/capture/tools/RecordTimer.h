@@ -12,7 +12,7 @@ class RecordTimer : public Component {
   static constexpr const char* RESET_TIMER_TEXT = "00:00";
 
   StringEvent TimerTextUpdated;
-  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // remains after StopTimer()
+  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // StopTimer() does not reset it
 
   void StartTimer();
   void StopTimer();        // raises TimerTextUpdated with "00:00"
@@ -21,10 +21,10 @@ class RecordTimer : public Component {
  private:
   void UpdateTimerText();
 
-  std::optional<double> _startSeconds;  // monotonic
+  std::optional<double> _startedAt;  // monotonic seconds; empty if the timer is stopped
 };
 
-// Returns minutes and seconds, such as "01:05". Full hours are omitted.
+// Returns minutes and seconds, such as "01:05". Hours are omitted: 3600 seconds are "00:00".
 std::string FormatDuration(double seconds);
 
 }  // namespace plom

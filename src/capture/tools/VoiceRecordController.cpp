@@ -24,10 +24,10 @@ void VoiceRecordController::CheckVoicePermissions() {
 
 void VoiceRecordController::ShowPermissionScreen(SceneObject& form) {
   form.SetActive(false);
-  auto& screen = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
-  _permissionScreen = &screen.Object();
-  screen.ShowCloseButton();
-  screen.OnPermissionScreenClose.AddListener(this, [&form] { form.SetActive(true); });
+  auto& permissionScreen = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
+  _permissionScreen = &permissionScreen.Object();
+  permissionScreen.ShowCloseButton();
+  permissionScreen.OnPermissionScreenClose.AddListener(this, [&form] { form.SetActive(true); });
 }
 
 void VoiceRecordController::OnDestroyed() {
@@ -37,7 +37,7 @@ void VoiceRecordController::OnDestroyed() {
 
 void VoiceRecordController::RemoveVoiceRecord() {
   RecordedAudioClip.reset();
-  Address.clear();
+  FileUrl.clear();
 }
 
 void VoiceRecordController::StartRecording() {
@@ -52,7 +52,7 @@ void VoiceRecordController::StopRecording() {
   if (!IsRecording()) return;
   Timer->StopTimer();
   RecordedAudioClip = _capturer.StopRecordingWithoutSave();
-  ClipName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameSeconds());
+  ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameSeconds());
   StopAudioRecording.Invoke();
 }
 
@@ -74,20 +74,21 @@ std::string VoiceRecordController::GetDefaultAudioLength() {
 
 VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   constexpr float DOT_SIZE = 14;
-  SceneObject& recorder = AddRectangle(screen, "VoiceRecorder");
-  RectOf(recorder).Stretch();
-  auto& controller = recorder.Add<VoiceRecordController>();
-  controller.Timer = &recorder.Add<RecordTimer>();
+  SceneObject& recorderObject = AddRectangle(screen, "VoiceRecorder");
+  RectOf(recorderObject).Stretch();
+  auto& controller = recorderObject.Add<VoiceRecordController>();
+  controller.Timer = &recorderObject.Add<RecordTimer>();
 
-  SceneObject& panel = AddControlPanel(recorder);
+  SceneObject& panel = AddControlPanel(recorderObject);
 
   TextFormat format = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
   format.Size = 34;
-  auto& time = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
-  auto& dot = AddImage(time.Object(), "Recording", DANGER_COLOUR);
+  auto& timeText = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
+  auto& dot = AddImage(timeText.Object(), "Recording", DANGER_COLOUR);
   dot.SetSprite(DiscSprite());
   RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
-  controller.Timer->TimerTextUpdated.AddListener(&time, [&time](const std::string& text) { time.SetText(text); });
+  controller.Timer->TimerTextUpdated.AddListener(&timeText,
+                                                 [&timeText](const std::string& text) { timeText.SetText(text); });
   AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 

@@ -11,17 +11,17 @@ namespace plom {
 
 class VoiceRecordController : public Component {
  public:
-  Event<> StopAudioRecording;    // raised after each recording, and if none could start
+  Event<> StopAudioRecording;    // raised when a recording has ended, or could not start
   Event<> CancelationRequested;  // the user has refused the permission
   // Explains how to grant the permission for the microphone. Hides the form until the user closes the explanation.
   void ShowPermissionScreen(SceneObject& form);
 
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
-  std::string ClipName;                        // such as "CapturedSound12.5_n.wav"
-  std::string Address;                         // URL of the uploaded message, or empty
+  std::string ClipFileName;                    // such as "CapturedSound12.5_n.wav"
+  std::string FileUrl;                         // URL of the message on the server; empty before the upload
   bool StopsAtMaxLength = false;               // if false, recording stops in the first frame after the maximum length
 
-  // The panel that is visible while recording. The screen handles its buttons, and decides if the message is kept.
+  // The panel that is visible while recording. The screen around the recorder handles the panel's buttons.
   Ref<SceneObject> RecordingView;
   Ref<RecordTimer> Timer;
   Ref<Button> StopButton, CancelButton;

@@ -71,7 +71,7 @@ class NoteTest : public OrganisationTest {
   bool WaitForState(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsScreenVisible(state); }, seconds);
   }
-  // True if the state's screen is visible. This takes some frames after the state has started.
+  // True if the state's screen is visible. Screens appear some frames after their state has started.
   bool IsScreenVisible(ReportState state) const {
     if (state == CapturingPhoto) return Note->CapturingScreen->IsActive();
     if (state == VideoRecording) return Note->VideoRecordingScreen->IsActive();
@@ -151,7 +151,7 @@ TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
   TakePhoto();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
-  TakePhoto();  // this photo is sent
+  TakePhoto();  // replaces the first photo
   EXPECT_FALSE(Phone.Screen->IsLocked);
   Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
   RecordVoice(2.5);
@@ -174,13 +174,13 @@ TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
   EXPECT_THAT(received[1], HasSubstr("NotesAudio"));
   EXPECT_THAT(received[1], HasSubstr("audio/vnd.wave"));
   const JsonDocument note(received[2]);
-  const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
-  EXPECT_EQ(text("Latitude"), "51.5");
-  EXPECT_EQ(text("TextMessage"), "Leak at the joint");
-  EXPECT_EQ(text("ObjectId"), "valve-7");
-  EXPECT_EQ(text("VideoRecord"), "");
-  EXPECT_THAT(text("Screenshot"), HasSubstr("/files/"));
-  EXPECT_THAT(text("AudioMessage"), HasSubstr("CapturedSound"));
+  const auto fieldText = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+  EXPECT_EQ(fieldText("Latitude"), "51.5");
+  EXPECT_EQ(fieldText("TextMessage"), "Leak at the joint");
+  EXPECT_EQ(fieldText("ObjectId"), "valve-7");
+  EXPECT_EQ(fieldText("VideoRecord"), "");
+  EXPECT_THAT(fieldText("Screenshot"), HasSubstr("/files/"));
+  EXPECT_THAT(fieldText("AudioMessage"), HasSubstr("CapturedSound"));
   EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 90, 0.01);
   EXPECT_THAT(Notifications->Texts, ElementsAre("The note was sent."));
   EXPECT_FALSE(Loader->IsShown());
@@ -207,7 +207,7 @@ TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
   }
 }
 
-TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
+TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
   int sentCount = 0;
   const struct {
     const char* Description;
@@ -232,34 +232,34 @@ TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
       WalkAndTurn(12, 30);
       TakePhotoOrVideo(isVideo);
       Rig.RunFrames(2);
-      const bool isLocked = Phone.Screen->IsLocked;
+      const bool wasOrientationLocked = Phone.Screen->IsLocked;
       Retake(isVideo);
       WalkAndTurn(20, 90);
       event();
       Note->CancelButtonPressed();
       ASSERT_TRUE(WaitForState(ReportEditing));
       EXPECT_TRUE((isVideo ? Note->VideoPreviewPanel : Note->PhotoPreviewPanel)->IsActive());
-      EXPECT_EQ(Phone.Screen->IsLocked, isLocked);
+      EXPECT_EQ(Phone.Screen->IsLocked, wasOrientationLocked);
       Note->SubmitButtonPressed();
       ASSERT_TRUE(WaitUntilClosed());
       const JsonDocument note(ReceivedFilesAndNotes().back());
-      const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+      const auto fieldText = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
       ++sentCount;
-      EXPECT_EQ(text("Screenshot").empty(), isVideo);
-      EXPECT_EQ(text("VideoRecord").empty(), !isVideo);
-      EXPECT_NEAR((ParseDouble(text("Latitude")).value() - 51.5) * 111250, 12, 0.1);
+      EXPECT_EQ(fieldText("Screenshot").empty(), isVideo);
+      EXPECT_EQ(fieldText("VideoRecord").empty(), !isVideo);
+      EXPECT_NEAR((ParseDouble(fieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
       EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01);
       EXPECT_EQ(VideoFileCount(), 0u);
     }
 }
 
-// In the first seconds after unlocking, the scene may still be at the last site. The note then needs the GNSS position.
+// After unlocking, the scene may still be at the previous site for some seconds. Notes then need the GNSS position.
 TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   SceneObject& scene = Owner->Object();
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
   auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
   const auto fixAt = [](double north) {
     GnssMetaInfo meta;
@@ -269,30 +269,31 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   };
   const struct {
     const char* Description;
-    bool IsUncertain;
-    double FixAtPhoto, FixAtSending;
+    bool IsSceneUncertain;
+    double FixNorthAtPhoto, FixNorthAtSending;
     bool HasNewOrigin;
-    double Metres;
+    double ExpectedNorth;
   } cases[]{{"the scene is reliable", false, 250, 250, false, 0},
             {"GNSS has a fix at the photo", true, 250, 400, false, 250},
             {"GNSS has a fix only later", true, NO_FIX, 250, false, 240},
             {"GNSS has a fix only after a drive", true, NO_FIX, 250, true, 0}};
-  for (const auto& [description, isUncertain, fixAtPhoto, fixAtSending, hasNewOrigin, metres] : cases) {
+  for (const auto& [description, isSceneUncertain, fixNorthAtPhoto, fixNorthAtSending, hasNewOrigin, expectedNorth] :
+       cases) {
     if (!Note) OpenNote();
     Camera::Main()->Object().SetPosition({0, 0, 0});
     accuracyManager.MarkSceneReliable();
-    if (isUncertain) accuracyManager.MarkPositionUncertain();
-    receiver.Fix = fixAt(fixAtPhoto);
+    if (isSceneUncertain) accuracyManager.MarkPositionUncertain();
+    receiver.Fix = fixAt(fixNorthAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // the user walks on while typing
     if (hasNewOrigin) CurrentPhone().Ar->OriginChanged.Invoke();
-    receiver.Fix = fixAt(fixAtSending);
+    receiver.Fix = fixAt(fixNorthAtSending);
     Wait(15);  // waits until GNSS has started
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument note(ReceivedFilesAndNotes().back());
     const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
-    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, metres, 0.1) << description;
+    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedNorth, 0.1) << description;
   }
 }
 
@@ -304,11 +305,11 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   auto& receiver = scene.Add<TestReceiver>();
   auto& compass = scene.Add<TestCompass>();
   auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250;
-  const auto setFix = [&](double north, double metres) {
+  const auto setFix = [&](double north, double accuracy) {
     receiver.Fix =
-        GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
+        GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = accuracy});
   };
   for (const bool isSceneReliable : {false, true}) {
     if (!Note) OpenNote();
@@ -338,25 +339,25 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   }
 }
 
-TEST_F(NoteTest, ButtonPauseAndTimeLimitStopVideo) {
+TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
   const float maxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
   const std::vector<std::pair<const char*, std::function<void()>>> waysToStop{
       {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
       {"pause", [&] { Note->OnPause(true); }},
       {"maximum length", [&] { Rig.Wait(1); }}};
-  for (const auto& [name, stop] : waysToStop) {
-    const bool isMaxLength = name == std::string("maximum length");
+  for (const auto& [wayToStop, stopVideo] : waysToStop) {
+    const bool isMaxLength = wayToStop == std::string("maximum length");
     StartVideo(0.4);
-    stop();
-    ASSERT_TRUE(WaitForState(ReportEditing)) << name;
-    EXPECT_NEAR(Phone.TestRecorder->FrameSeconds.back(), isMaxLength ? 1 : 0.4, 0.1) << name;
+    stopVideo();
+    ASSERT_TRUE(WaitForState(ReportEditing)) << wayToStop;
+    EXPECT_NEAR(Phone.TestRecorder->FrameSeconds.back(), isMaxLength ? 1 : 0.4, 0.1) << wayToStop;
     EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isMaxLength ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
-    EXPECT_EQ(VideoFileCount(), 1u) << name;
+    EXPECT_EQ(VideoFileCount(), 1u) << wayToStop;
     Retake(true);
-    EXPECT_EQ(VideoFileCount(), 1u) << name;  // the old file is kept until there is a new video
+    EXPECT_EQ(VideoFileCount(), 1u) << wayToStop;  // the old video is kept until the new one is complete
   }
   AppSettings::Instance().VideoRecordingMaxLength = maxLength;
 }
@@ -388,11 +389,11 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
 TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
   const auto recorder = std::make_shared<DelayedRecorder>();
   CurrentPhone().VideoRecorder = recorder;
-  for (const bool isDiscarded : {true, false}) {
+  for (const bool isNoteDiscarded : {true, false}) {
     StartVideo(0.2);
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
-    if (isDiscarded) {
+    if (isNoteDiscarded) {
       Note->DismissChangesButtonPressed();
       ClickDialogButton("DISCARD");
       ASSERT_TRUE(WaitUntilClosed());
@@ -412,18 +413,18 @@ TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
 
 TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
   Phone.TestRecorder->Failure = "The disk is full.";
-  for (const bool isSentImmediately : {false, true}) {
+  for (const bool isNoteSentImmediately : {false, true}) {
     Notifications->Texts.clear();
     StartVideo(0.2);
     Note->CommentScreen->TextNoteInputField->SetText("Leak");
     Note->StopVideoRecordingButtonPressed();
-    if (isSentImmediately) Note->SubmitButtonPressed();
+    if (isNoteSentImmediately) Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(CapturingPhoto));
     EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("Nothing recorded")));
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   StartVideo(0.2);
-  Phone.TestRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
+  Phone.TestRecorder->Format.Width = 1;  // the recorder now rejects all frames, because they have another size
   EXPECT_TRUE(WaitForState(CapturingPhoto, 0.8)) << "a recording without frames must stop by itself";
   Note->CancelButtonPressed();  // the user must confirm this, because the note has a comment
   Rig.Wait(0.4);
@@ -451,7 +452,7 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
     Server.ClearFaults();
   }
   EXPECT_EQ(ReceivedFilesAndNotes().size(), 2u);
-  RecordVoice(1);  // only this new voice message is uploaded, not the video again
+  RecordVoice(1);  // the next attempt uploads this new message, but not the video again
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
@@ -473,7 +474,7 @@ TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
-  const auto send = [&] {
+  const auto failToSend = [&] {
     Server.Fail({.Path = "/api/reports", .Status = 500, .Times = 1});
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(SendingNote));
@@ -481,16 +482,16 @@ TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
   };
   TakePhoto();
   recordVoice();
-  send();  // uploads the files 1 and 2
+  failToSend();  // uploads the photo as /files/1/ and the voice message as /files/2/
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();
   recordVoice();
-  send();
+  failToSend();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();
-  send();
+  failToSend();
   Note->RetakeVideoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();

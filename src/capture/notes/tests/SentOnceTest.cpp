@@ -12,33 +12,34 @@ using SentOnceTest = OrganisationTest;
 
 TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
   const std::string url = Server.Url();
-  const CompaniesApiClient companies(url, SessionProperties());
-  const DataCollectionApiClient collection(url, SessionProperties());
-  const TemplatePtr form = Run(collection.GetTemplates("acme", "north")).Result().front();
+  const CompaniesApiClient companiesClient(url, SessionProperties());
+  const DataCollectionApiClient dataCollectionClient(url, SessionProperties());
+  const TemplatePtr form = Run(dataCollectionClient.GetTemplates("acme", "north")).Result().front();
   const FeatureLayerAddress layer{"acme", "north", form->DataSourceSlug, form->FeatureLayerConfigurationId};
   const auto point = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
   const struct {
     const char* Path;
-    std::function<Routine()> Send;
-  } cases[] = {{"/api/reports", [&] { return companies.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
-               {"/teams/north/tags",
-                [&] {
-                  return TagsApiClient(url, SessionProperties())
-                      .CreateTag("acme", "north", {.Location = Site, .Comment = "Leak"});
-                }},
-               {"/placemarks?", [&] { return collection.CreatePlacemark(layer, form->Template->Id, {}, point); }},
-               {"/reality-captures/video", [&] {
-                  return RealityCaptureApiClient(url, SessionProperties())
-                      .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
-                }}};
-  for (const auto& [path, send] : cases)
+    std::function<Routine()> CreateRecord;
+  } cases[] = {
+      {"/api/reports", [&] { return companiesClient.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
+      {"/teams/north/tags",
+       [&] {
+         return TagsApiClient(url, SessionProperties())
+             .CreateTag("acme", "north", {.Location = Site, .Comment = "Leak"});
+       }},
+      {"/placemarks?", [&] { return dataCollectionClient.CreatePlacemark(layer, form->Template->Id, {}, point); }},
+      {"/reality-captures/video", [&] {
+         return RealityCaptureApiClient(url, SessionProperties())
+             .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
+       }}};
+  for (const auto& [path, createRecord] : cases)
     for (const int gatewayStatus : {0, 502, 504}) {
       SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
-      Run(companies.GetCompanies());  // leaves an open connection, which the next request uses
-      const int earlierRequests = Requested(path);
+      Run(companiesClient.GetCompanies());  // leaves an open connection, which the next request uses
+      const int earlierRequestCount = Requested(path);
       Server.Fail({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
-      EXPECT_TRUE(MayBeStored(Run(send()).Exception()));
-      EXPECT_EQ(Requested(path), earlierRequests + 1);
+      EXPECT_TRUE(MayBeStored(Run(createRecord()).Exception()));
+      EXPECT_EQ(Requested(path), earlierRequestCount + 1);
     }
 }
 

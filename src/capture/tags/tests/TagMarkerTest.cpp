@@ -31,14 +31,14 @@ class TagMarkerTest : public PlomTest {
 
 TEST_F(TagMarkerTest, TappingSignSelectsTag) {
   EXPECT_EQ(Marker->Object().GetInChildren<SpriteRenderer>()->Sprite, Scene->GetTagImage(TagType::Warning));
-  std::vector<TagPtr> selected;
-  const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selected.push_back(tag); });
-  Marker->Initialize(Tag, Scene->GetLandscape());  // a second call, as after an update
+  std::vector<TagPtr> selectedTags;
+  const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selectedTags.push_back(tag); });
+  Marker->Initialize(Tag, Scene->GetLandscape());  // a second call must not add a second gesture
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Marker->Object().Position())));
-  EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
+  EXPECT_EQ(selectedTags, std::vector<TagPtr>{Tag});
 }
 
-// A new tag is sent with the height above the ground. It must be measured as for markers, or the tag would move later.
+// New tags are sent with their height above the ground. Markers must use the same height, or sent tags would move.
 TEST_F(TagMarkerTest, TagHeightIsMeasuredFromGround) {
   const Vector3 position = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));

@@ -22,26 +22,26 @@ class TagScreensTest : public DemoSceneTest {
     LoadLocalisation(ResourceFolder() / "Localisation");
     Scene->Tags().Marker = &BuildTagMarker;
     CameraObject->SetPosition({0, 0, 0});
-    Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { ReselectedTag = tag; });
+    Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { SelectedTag = tag; });
   }
 
   TagCreationController& OpenCreation() {
     auto& screen = OpenScreen<TagCreationController>(BuildTagCreation, "TagCreation");
     screen.Initialize(&SingletonOf<ICursorState>());
-    return Register(screen);
+    return ObserveScreen(screen);
   }
   TagEditingController& OpenEditing(const TagPtr& tag, bool isMovingTag) {
     auto& screen = OpenScreen<TagEditingController>(BuildTagEditing, "TagEditing");
     const Ref<ICursorState> cursor = &SingletonOf<ICursorState>();
     isMovingTag ? screen.InitializePlacement(tag, cursor) : screen.InitializeEditing(tag, cursor);
-    return Register(screen);
+    return ObserveScreen(screen);
   }
   template <class Controller>
-  Controller& Register(Controller& screen) {
+  Controller& ObserveScreen(Controller& screen) {
     TagScreen = &screen;
-    ReselectedTag = nullptr;
+    SelectedTag = nullptr;
     screen.OnCloseRequested.AddListener(&*Owner, [this] {
-      EXPECT_FALSE(ReselectedTag) << "the tag was selected before the panels of the scene were visible again";
+      EXPECT_FALSE(SelectedTag) << "the tag was selected before the panels of the scene were visible again";
       Destroy(Ref<SceneObject>(&TagScreen->Object()));
     });
     return screen;
@@ -49,7 +49,7 @@ class TagScreensTest : public DemoSceneTest {
   void WaitForState(State state) {
     ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->CurrentState() == state; })) << ToText(state);
   }
-  void MoveWithFailure(float metresAhead) {
+  void FailToMoveTag(float metresAhead) {
     WaitForState(State::PositionTranslation);
     TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
     Wait(0.7);  // waits until the preview has moved
@@ -57,7 +57,7 @@ class TagScreensTest : public DemoSceneTest {
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
     WaitForState(State::PositionTranslation);
   }
-  bool IsClosed() {
+  bool WaitUntilClosed() {
     const bool isClosed = Rig.RunUntil([&] { return !TagScreen; });
     Rig.RunFrames();
     return isClosed;
@@ -96,12 +96,12 @@ class TagScreensTest : public DemoSceneTest {
       if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
     return nullptr;
   }
-  // Adds a tag whose photo is missing on the server, and whose voice message takes 2 s.
+  // Adds a tag to the server and the scene. Its photo is missing on the server, and its voice message is 2 s long.
   TagPtr AddTagOnServer() {
-    const MediaApiClient media(Server.Url(), SessionProperties());
+    const MediaApiClient mediaClient(Server.Url(), SessionProperties());
     const SoundClip clip{.Samples = std::vector<float>(88200, 0.5f)};
-    const std::string recording =
-        Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
+    const std::string recordingUrl =
+        Run(mediaClient.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
     const TagsApiClient client(Server.Url(), SessionProperties());
     const GeoCoordinate location(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m in front of the camera
     const auto tag =
@@ -111,7 +111,7 @@ class TagScreensTest : public DemoSceneTest {
                                                              .LinkedObject = UnloadedPlacemark(),
                                                              .Comment = "Leak",
                                                              .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
-                                                             .RecordingUrl = recording}))
+                                                             .RecordingUrl = recordingUrl}))
                                            .Result());
     Scene->CreateTag(tag, location, Site);
     Rig.RunFrames(2);
@@ -128,7 +128,7 @@ class TagScreensTest : public DemoSceneTest {
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
   Ref<BaseTagCreationBehaviour> TagScreen;
-  TagPtr ReselectedTag;
+  TagPtr SelectedTag;
 };
 
 TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
@@ -145,7 +145,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
   Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->Seconds() >= 2; });
   ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
-  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->Pair->AddButton, State::LinkingTag);
+  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->ButtonPair->AddButton, State::LinkingTag);
   TagScreen->Linker->PlacemarkSelected.Invoke(UnloadedPlacemark());
   WaitForState(State::ContentEditing);
 
@@ -156,7 +156,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
     EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_error_message"));
   }
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_creation_success_message"));
   EXPECT_EQ(Requested("/api/media/TagsImage"), 1);
   EXPECT_EQ(Requested("/api/media/TagsAudio"), 2);
@@ -175,14 +175,14 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
-TEST_F(TagScreensTest, ImmediateTapPlacesTagInFront) {
+TEST_F(TagScreensTest, TappingPlaceAtOnceUsesStartPosition) {
   CameraObject->SetPosition({20, 1.5f, 10});
   OpenCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   const TagPtr tag = FindOnServer("Here");
   ASSERT_TRUE(tag);
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
@@ -258,7 +258,7 @@ TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
   takePhoto();
   recordVoice(3);
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   const TagPtr tag = FindOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_NE(tag->Photo.find("/files/3/"), std::string::npos) << tag->Photo << " is the old photo";
@@ -272,27 +272,27 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(3);
   Wait(0.7);
-  const GeoCoordinate location = Location->GetLocation({0, 0, 3}).IgnoreAltitude();
-  const float height = Scene->HeightAboveTrueGround({0, 0, 3});
+  const GeoCoordinate placedLocation = Location->GetLocation({0, 0, 3}).IgnoreAltitude();
+  const float placedHeight = Scene->HeightAboveTrueGround({0, 0, 3});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   Scene->LiftSceneRoot(1);
   Scene->TranslateSceneRoot(Vector3(5, 0, 0), false);
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   const TagPtr tag = FindOnServer("Here");
   ASSERT_TRUE(tag);
-  EXPECT_LT(GeoCoordinate::Distance(location, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
-  EXPECT_NEAR(tag->GeoLocation.Altitude, height, 0.05);
+  EXPECT_LT(GeoCoordinate::Distance(placedLocation, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, placedHeight, 0.05);
   EXPECT_TRUE(Scene->IsSurfaceFlat());
 }
 
 // The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
 TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
-  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
-  accuracy.MarkSceneReliable();
-  accuracy.MarkPositionUncertain();
+  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+  accuracyManager.MarkSceneReliable();
+  accuracyManager.MarkPositionUncertain();
   for (const double metresDriven : {0, 250}) {
     SetFix(3, metresDriven, 0, 4);
     OpenCreation();
@@ -301,7 +301,7 @@ TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
     const std::string comment = Format("after {0} m", metresDriven);
     TagScreen->Content->TextNoteInputField->SetText(comment);
     TagScreen->Content->SubmitButton->Click();
-    ASSERT_TRUE(IsClosed());
+    ASSERT_TRUE(WaitUntilClosed());
     const TagPtr tag = FindOnServer(comment, 500);
     ASSERT_TRUE(tag);
     EXPECT_NEAR(Between({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
@@ -350,7 +350,7 @@ TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
 
   TagScreen->Content->Panel->CloseRequested.Invoke();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
@@ -368,7 +368,7 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak");
 
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   const TagPtr changedTag = FindOnServer("Leak, getting worse");
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Photo, tag->Photo);
@@ -378,7 +378,7 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   EXPECT_EQ(changedTag->Type, TagType::Critical);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak, getting worse");
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
-  EXPECT_FALSE(ReselectedTag);
+  EXPECT_FALSE(SelectedTag);
 }
 
 TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
@@ -387,14 +387,14 @@ TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
   WaitForState(State::ContentEditing);
   for (const ButtonPairController* pair :
        {&*TagScreen->Content->PhotoButtonPairController, &*TagScreen->Content->AudioButtonPairController,
-        &*TagScreen->Content->LinkedPlacemarkPreview->Pair}) {
+        &*TagScreen->Content->LinkedPlacemarkPreview->ButtonPair}) {
     EXPECT_TRUE(pair->IsMediaRecorded());
     pair->RemoveButton->Click();
     ConfirmDialog();
     EXPECT_FALSE(pair->IsMediaRecorded());
   }
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   const TagPtr changedTag = FindOnServer("Leak");
   EXPECT_EQ(changedTag->Photo + changedTag->Recording + changedTag->ObjectId, "");
 }
@@ -411,31 +411,31 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   TagScreen->PositionTranslationScreen->CloseButton->Click();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(ReselectedTag, tag);
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_EQ(SelectedTag, tag);
   EXPECT_FALSE(FindObject("GhostTag") || FindObject("TagPreview"));
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
 
   OpenEditing(tag, true);
-  MoveWithFailure(2);
-  // The height differs slightly, because the relief of the ground is visible now.
+  FailToMoveTag(2);
+  // The marker's height has changed slightly, because the relief of the ground is visible now.
   EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), oldPosition), 0.02f);
   Scene->TranslateSceneRoot(Vector3(3, 0, 0), false);  // the scene moves before the second attempt
   TagScreen->PositionTranslationScreen->NextButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), Vector3(3, 0, 2)), 0.05f);
-  ASSERT_TRUE(ReselectedTag);
-  EXPECT_EQ(ReselectedTag->Recording, tag->Recording);
-  EXPECT_NE(ReselectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
+  ASSERT_TRUE(SelectedTag);
+  EXPECT_EQ(SelectedTag->Recording, tag->Recording);
+  EXPECT_NE(SelectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
-// While the server's response is missing, the user turns the phone. The preview must stay where the tag was placed.
+// After a failed move, the preview must not follow the camera when the user turns the phone, but only after a swipe.
 TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   OpenEditing(AddTagOnServer(), true);
-  MoveWithFailure(2);
+  FailToMoveTag(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
-  Rig.MoveTo({200, 301});  // a tap that moves by one pixel
+  Rig.MoveTo({200, 301});  // a tap during which the finger moves by one pixel
   Rig.Lift({200, 301});
   Wait(0.7);
   const SceneObject& sign = *FindObject("TagPreview");
@@ -445,7 +445,7 @@ TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   EXPECT_LT(glm::distance(sign.Position(), Vector3(3, 0, 0)), 0.01f);
 }
 
-TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
+TEST_F(TagScreensTest, MovingDistantTagStartsAtItsDistance) {
   const TagPtr tag = AddTagOnServer();
   CameraObject->SetPosition({0, 0, -20});
   OpenEditing(tag, true);
@@ -461,17 +461,17 @@ TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
 
   // A colleague moves the same tag. The user's own change is sent later, and must win.
   const TagsApiClient client(Server.Url(), SessionProperties());
-  const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
-  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = farther, .Comment = "Leak"})).Wait();
+  const GeoCoordinate colleaguesLocation(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
+  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = colleaguesLocation, .Comment = "Leak"})).Wait();
   control.NextButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_editing_success_message"));
   EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
 }
 
 TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   const TagPtr tag = AddTagOnServer();
-  const char* unknownOutcome = "SystemMessages/may_have_been_stored";
+  const char* unknownOutcomeKey = "SystemMessages/may_have_been_stored";
   OpenEditing(tag, true);
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(2);
@@ -479,28 +479,28 @@ TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
   WaitForState(State::PositionTranslation);
-  EXPECT_EQ(Notices->Last(), Localise(unknownOutcome));
+  EXPECT_EQ(Notices->Last(), Localise(unknownOutcomeKey));
   TagScreen->PositionTranslationScreen->CloseButton->Click();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_TRUE(Rig.RunUntil([&] { return std::abs(Scene->GetTagById(tag->Id)->Object().Position().z - 2) < 0.05; }));
 
   Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(unknownOutcome); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(unknownOutcomeKey); }));
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
   Scene->RemoveTag(tag->Id);
   EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
 }
 
-// A colleague changes the tag, but the scene does not know this. The user edits it too: the first attempt has an
-// unknown outcome, and before the second one, the user undoes the change of the comment.
+// A colleague changes the tag on the server, but the scene still has the old tag. The user moves the tag, and then
+// edits its type and comment. After an attempt with an unknown outcome, the user sends the old comment again.
 TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   const TagPtr tag = AddTagOnServer();
   const TagsApiClient client(Server.Url(), SessionProperties());
   const auto changeAsColleague = [&](const std::string& comment) {
-    const TagsApiClient::Tag warning{.Location = tag->GeoLocation.ToGeoCoordinate(), .Comment = comment};
-    Run(client.UpdateTag("acme", "north", tag->Id, warning)).Wait();
+    const TagsApiClient::Tag colleaguesTag{.Location = tag->GeoLocation.ToGeoCoordinate(), .Comment = comment};
+    Run(client.UpdateTag("acme", "north", tag->Id, colleaguesTag)).Wait();
   };
   changeAsColleague("Gas leak: keep off");
   OpenEditing(tag, true);
@@ -508,7 +508,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   TagScreen->PositionTranslationScreen->SetDistance(2);
   Wait(0.7);
   TagScreen->PositionTranslationScreen->NextButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   TagPtr changedTag = FindOnServer("Gas leak: keep off");
   ASSERT_TRUE(changedTag);
   EXPECT_NE(changedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
@@ -523,7 +523,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText(tag->Comment);
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   changedTag = FindOnServer(tag->Comment);
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Type, TagType::Warning);
@@ -543,11 +543,11 @@ TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
   TagScreen->Content->Panel->CloseRequested.Invoke();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_FALSE(ReselectedTag);
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_FALSE(SelectedTag);
 }
 
-// The server stores the tag only after a gateway timeout, or after the user has closed the form. It must still appear.
+// The server stores the tag only after a gateway timeout, or after the user has closed the form. The tag must appear.
 TEST_F(TagScreensTest, ShowsTagThatIsStoredLate) {
   for (const int gatewayStatus : {504, 0}) {
     SCOPED_TRACE(gatewayStatus);
@@ -583,7 +583,7 @@ TEST_F(TagScreensTest, DeletingTagSucceedsAfterColleagueDeletedIt) {
   Rig.RunFrames(5);
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
 
-  Notices->Texts.clear();  // the user deletes the tag again, as its card was still open
+  Notices->Texts.clear();  // the user deletes the tag again, because its card is still open
   Scene->RemoveTag(tag->Id);
   ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
@@ -591,16 +591,16 @@ TEST_F(TagScreensTest, DeletingTagSucceedsAfterColleagueDeletedIt) {
 
 TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   struct Speaker : ISpeaker {
-    double StartSeconds = -1;
+    double StartedAt = -1;
     double Length = 0;
     int Play(const SoundClip& clip, float, bool) override {
-      StartSeconds = CurrentClock().MonotonicSeconds();
+      StartedAt = CurrentClock().MonotonicSeconds();
       Length = clip.Seconds();
       return 1;
     }
-    bool IsPlaying(int) const override { return StartSeconds >= 0 && PositionSeconds(1) < Length; }
-    double PositionSeconds(int) const override { return CurrentClock().MonotonicSeconds() - StartSeconds; }
-    void Stop(int) override { StartSeconds = -1; }
+    bool IsPlaying(int) const override { return StartedAt >= 0 && PositionSeconds(1) < Length; }
+    double PositionSeconds(int) const override { return CurrentClock().MonotonicSeconds() - StartedAt; }
+    void Stop(int) override { StartedAt = -1; }
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddTagOnServer();
@@ -610,12 +610,12 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   menu.Initialize(tag);
   menu.Player->StartPlayback();  // the voice message is not loaded yet
   EXPECT_FALSE(menu.Player->IsPlaying());
-  const TextGraphic& time = *menu.Player->TimerText;
-  ASSERT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:02"; }));
+  const TextGraphic& displayedTime = *menu.Player->TimerText;
+  ASSERT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:02"; }));
   menu.Player->StartPlayback();
-  EXPECT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:01"; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:01"; }));
   EXPECT_TRUE(Rig.RunUntil([&] { return !menu.Player->IsPlaying(); }, 3));
-  EXPECT_EQ(time.Text(), "00:02");
+  EXPECT_EQ(displayedTime.Text(), "00:02");
 
   menu.ResolveToggle->SetOn(true);
   menu.Close();
@@ -625,11 +625,13 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   EXPECT_FALSE(FindOnServer("Leak"));
 }
 
-TEST_F(TagScreensTest, CannotEditOrMoveTagToBeDeleted) {
+TEST_F(TagScreensTest, CannotEditTagMarkedForDeletion) {
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(AddTagOnServer());
-  const SceneObject& buttons = *menu.ResolveToggle->Object().Parent()->Children().back();
-  const auto canEdit = [&] { return std::ranges::all_of(buttons.GetAllInChildren<Button>(), &Button::IsInteractable); };
+  const SceneObject& buttonRow = *menu.ResolveToggle->Object().Parent()->Children().back();
+  const auto canEdit = [&] {
+    return std::ranges::all_of(buttonRow.GetAllInChildren<Button>(), &Button::IsInteractable);
+  };
   EXPECT_TRUE(canEdit());
   menu.ResolveToggle->SetOn(true);
   EXPECT_FALSE(canEdit());
@@ -690,12 +692,12 @@ TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
 
 TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   struct Cursor : Component, ICursorState {
-    Ref<SceneObject> Hit;
+    Ref<SceneObject> ObjectUnderCursor;
     RayHit Info;
     Vector3 GetFocusPoint() const override { return {}; }
-    Ref<SceneObject> HitObject() const override { return Hit; }
+    Ref<SceneObject> HitObject() const override { return ObjectUnderCursor; }
     const RayHit& HitInfo() const override { return Info; }
-    bool IsGazingAtObject() const override { return static_cast<bool>(Hit); }
+    bool IsGazingAtObject() const override { return static_cast<bool>(ObjectUnderCursor); }
   };
   const Ref<Cursor> cursor = &Owner->Object().Add<Cursor>();
   const auto screen = SceneObject::Create("Screen");
@@ -708,23 +710,25 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
                                        [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
   const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
   const PlacemarkRefPtr& placemark = placemarks.front();
-  for (const Ref<SceneObject>& hit : {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
-    cursor->Hit = hit;
+  for (const Ref<SceneObject>& objectUnderCursor :
+       {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
+    cursor->ObjectUnderCursor = objectUnderCursor;
     Rig.RunFrames(2);
     linker.SelectButton->Click();
   }
   EXPECT_EQ(selectedPlacemarks, std::vector{placemark->PlacemarkViewModel});
   EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
 
-  selectedPlacemarks.clear();  // pressing the button shakes the phone: the cursor moves away
-  for (const Ref<SceneObject>& otherHit : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
-    cursor->Hit = &placemark->Placemark();
+  // Pressing the button shakes the phone, so the cursor leaves the placemark. This placemark must still be linked.
+  selectedPlacemarks.clear();
+  for (const Ref<SceneObject>& nextObject : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
+    cursor->ObjectUnderCursor = &placemark->Placemark();
     DrawFrames(*screen);
-    const Vector2 button = RectOf(linker.SelectButton->Object()).ScreenRectangle().Centre();
-    Rig.Press(button);
-    cursor->Hit = otherHit;
-    Rig.MoveTo(button);
-    Rig.Lift(button);
+    const Vector2 buttonCentre = RectOf(linker.SelectButton->Object()).ScreenRectangle().Centre();
+    Rig.Press(buttonCentre);
+    cursor->ObjectUnderCursor = nextObject;
+    Rig.MoveTo(buttonCentre);
+    Rig.Lift(buttonCentre);
   }
   EXPECT_EQ(selectedPlacemarks, std::vector(2, placemark->PlacemarkViewModel));
 }

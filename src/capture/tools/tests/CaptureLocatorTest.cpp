@@ -26,9 +26,9 @@ struct CaptureLocatorTest : PlomTest {
     scene.Add<PhoneLocator>();
     Receiver = &scene.Add<TestReceiver>();
     Compass = &scene.Add<TestCompass>();
-    Accuracy = &scene.Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // only the test decides if the scene is reliable
-    Accuracy->MarkSceneReliable();
+    AccuracyManager = &scene.Add<PositionAccuracyManager>();
+    AccuracyManager->SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+    AccuracyManager->MarkSceneReliable();
     Locator = &scene.Add<CaptureLocator>();
     Rig.RunFrames();
     LockAndUnlock();
@@ -36,7 +36,7 @@ struct CaptureLocatorTest : PlomTest {
   void LockAndUnlock() {
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
-    Accuracy->MarkSceneUncertain();
+    AccuracyManager->MarkSceneUncertain();
     Receiver->Fix = {};
   }
   void SetFix(double north, double accuracy) {
@@ -69,12 +69,12 @@ struct CaptureLocatorTest : PlomTest {
   Ref<UserLocationManager> UserLocation;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
-  Ref<PositionAccuracyManager> Accuracy;
+  Ref<PositionAccuracyManager> AccuracyManager;
   Ref<CaptureLocator> Locator;
   double PhotoNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
 };
 
-// The scene's position is right to a metre, and its heading to a few degrees. So walking away must change nothing.
+// The scene's position is wrong by only 1 m, and its heading by 5 degrees. So nothing may move the photo.
 TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   Compass->Heading = 5;
   SetFix(1, 4);
@@ -91,7 +91,7 @@ TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   expectUnchanged("the user has walked up the street");
   WalkTo(0);
   SetFix(1, 4);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
   expectUnchanged("the user has come back and calibrated");
   EXPECT_NEAR(PhotoHeading, 5, 0.01);
@@ -114,15 +114,15 @@ TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
   }
 }
 
-// The scene's heading is wrong by 40 degrees. In the cases with GNSS, its position is also wrong by 250 m. At the end
-// of each case, a new source has the correct values for the first time.
-TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
+// The headings of the scene and the compass differ by 40 degrees. In the cases with GNSS, the scene's position is wrong
+// by 250 m. At the end of each case, a fix or a calibration gives reliable values for the first time.
+TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
   enum Source { Gnss, Calibration };
   const struct {
     const char* Description;
-    int SecondsRecorded, SecondsSince;
-    float MetresSince;
-    Source NewSource;
+    int VideoSeconds, SecondsAfterCapture;
+    float MetresWalked;
+    Source BetterSource;
     bool IsCorrected;
   } cases[]{{"GNSS just after unlocking", 0, 5, 0, Gnss, true},
             {"GNSS after its start", 0, 20, 0, Gnss, true},
@@ -134,29 +134,30 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
             {"calibrated after a long video", 70, 50, 9, Calibration, true}};
   CameraObject->SetEuler({0, 30, 0});
   Compass->Heading = 70;
-  for (const auto& [description, recorded, since, metres, source, isCorrected] : cases) {
+  for (const auto& [description, videoSeconds, secondsAfterCapture, metresWalked, betterSource, isCorrected] : cases) {
     WalkTo(0);
     LockAndUnlock();
     TakePhoto();
-    if (source == Calibration) SetFix(1, 4);
-    for (int second = 0; second < recorded; ++second) {
+    if (betterSource == Calibration) SetFix(1, 4);
+    for (int second = 0; second < videoSeconds; ++second) {
       Wait(1);
       Locator->UpdateCapturePose();
     }
-    Wait(since - 1);
-    WalkTo(metres);
+    Wait(secondsAfterCapture - 1);
+    WalkTo(metresWalked);
     Wait(1);
-    source == Gnss ? SetFix(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->MarkSceneReliable();
+    betterSource == Gnss ? SetFix(250 + metresWalked * std::cos(glm::radians(40.0)), 4)
+                         : AccuracyManager->MarkSceneReliable();
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, source == Gnss && isCorrected ? 250 : 0, 0.1) << description;
-    EXPECT_NEAR(PhotoHeading, source == Calibration && isCorrected ? 30 : 70, 0.01) << description;
+    EXPECT_NEAR(PhotoNorth, betterSource == Gnss && isCorrected ? 250 : 0, 0.1) << description;
+    EXPECT_NEAR(PhotoHeading, betterSource == Calibration && isCorrected ? 30 : 70, 0.01) << description;
   }
 }
 
 // After a drive, tracking first tries to find its old position, and the user takes a photo. Then tracking starts with a
 // new origin, as if the phone had not moved. The photo must still get its true position.
 TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
-  const auto driveOn = [&] {
+  const auto driveAndUnlock = [&] {
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.RunFrames();
     LockAndUnlock();
@@ -168,18 +169,18 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
     SetFix(250, 4);
     Wait(20);
   };
-  driveOn();
+  driveAndUnlock();
   TakePhoto();
   changeOrigin();
   EXPECT_NEAR(PhotoNorth, 250, 0.1);
 
   LockAndUnlock();
   TakePhoto();
-  driveOn();
+  driveAndUnlock();
   changeOrigin();
   EXPECT_NEAR(PhotoNorth, 0, 0.1) << "taken at the last site";
 
-  driveOn();
+  driveAndUnlock();
   TakePhoto();
   LockAndUnlock();
   changeOrigin();
@@ -198,7 +199,7 @@ TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   Ar->TrackingState = ArTrackingState::SessionTracking;
   Wait(20);
   SetSceneOrigin(47);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
@@ -211,7 +212,7 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   PlaceCamera(3);
   Wait(1);
   SetSceneOrigin(-3);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
@@ -229,41 +230,41 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
     Wait(10);
     WalkTo(80);
     Ar->TrackingState = ArTrackingState::SessionTracking;
-    Accuracy->MarkSceneReliable();
+    AccuracyManager->MarkSceneReliable();
     Wait(1);
     EXPECT_NEAR(PhotoNorth, 59, 0.1) << secondsInForeground;
   }
 }
 
-// A photo is taken without tracking. The first fix must correct it, unless the user may have walked there since then.
+// A photo is taken without tracking. The first fix must correct it, unless the user may have walked to the fix.
 TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   const struct {
     const char* Description;
-    double SecondsInForeground, SecondsUntilFix, Fix, Expected;
+    double SecondsInForeground, SecondsUntilFix, FixNorth, ExpectedNorth;
   } cases[]{{"at the next site", 1, 4, 250, 250},
             {"at the next site, with a late fix", 1, 25, 250, 250},
             {"at the next site, long after unlocking", 20, 8, 250, 250},
             {"the user may have walked from the cellar to the fix", 1, 50, 40, 0}};
-  for (const auto& [description, secondsInForeground, secondsUntilFix, fix, expected] : cases) {
+  for (const auto& [description, secondsInForeground, secondsUntilFix, fixNorth, expectedNorth] : cases) {
     Ar->TrackingState = ArTrackingState::Limited;
     LockAndUnlock();
     Wait(secondsInForeground);
     TakePhoto();
     Wait(secondsUntilFix);
-    SetFix(fix, 4);
+    SetFix(fixNorth, 4);
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description;
+    EXPECT_NEAR(PhotoNorth, expectedNorth, 0.1) << description;
     Wait(15);
-    SetFix(fix + 90, 4);
+    SetFix(fixNorth + 90, 4);
     Wait(15);
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(20);
-    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description << ", later";
+    EXPECT_NEAR(PhotoNorth, expectedNorth, 0.1) << description << ", later";
   }
 }
 
 // The user has walked up the street with a locked phone, and takes a photo at once. Tracking needs some seconds to find
-// its position, and must then correct the photo. Until then, only the heading changes.
+// its position, and must then correct the photo. Before, tracking reports turns of the phone, but no steps.
 TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   const struct {
     const char* Description;
@@ -273,7 +274,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   for (const auto& [description, secondsInForeground, hasFix] : cases) {
     WalkTo(0);
     CameraObject->SetEuler({0, 0, 0});
-    Accuracy->MarkSceneReliable();
+    AccuracyManager->MarkSceneReliable();
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
@@ -295,10 +296,10 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
 // At first, the phone repeats an old fix from the drive to this site. The next fix must correct the photo at once,
 // although the user has walked on, because a note may be sent at any time.
 TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
-  for (const bool hasOldFixAtOnce : {true, false}) {
+  for (const bool hasOldFixAtCapture : {true, false}) {
     LockAndUnlock();
     WalkTo(0);
-    if (hasOldFixAtOnce) SetFix(277, 4);
+    if (hasOldFixAtCapture) SetFix(277, 4);
     TakePhoto();
     Wait(1);
     SetFix(277, 4);
