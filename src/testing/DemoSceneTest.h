@@ -26,22 +26,22 @@ namespace plom {
 
 class DemoSceneTest : public PlomTest {
  protected:
-  static constexpr float USER_HEIGHT = 1.5f;  // metres
+  static constexpr float USER_HEIGHT = 1.5f;  // metres from the ground to the phone
 
   DemoSceneTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    SceneObject& services = Owner->Object();
-    Notices = &services.Add<TestNotificationManager>();
-    Receiver = &services.Add<TestReceiver>();
-    services.Add<PhoneLocator>();
-    services.Add<DisplayOrientation>();
-    Location = &services.Add<UserLocationManager>();
+    SceneObject& serviceObject = Owner->Object();
+    Notices = &serviceObject.Add<TestNotificationManager>();
+    Receiver = &serviceObject.Add<TestReceiver>();
+    serviceObject.Add<PhoneLocator>();
+    serviceObject.Add<DisplayOrientation>();
+    Location = &serviceObject.Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
     CurrentPhone().Ar = Ar;
     CameraObject = SceneObject::Create("Camera");
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    services.Add<TrackingWatch>();
+    serviceObject.Add<TrackingWatch>();
 
     const SessionPtr session = SessionProperties();
     Session->SetProperty(
@@ -54,7 +54,7 @@ class DemoSceneTest : public PlomTest {
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-    Facade = &services.Add<PlacemarkApiFacade>(Server.Url(), session);
+    Facade = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), session);
     Options = std::make_shared<ApplicationOptionsManager>(
         std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
     Run(Options->LoadOptions());
@@ -71,12 +71,12 @@ class DemoSceneTest : public PlomTest {
   // Sets the receiver's fix to a position in metres east and north of the site. The height is above the ellipsoid.
   void SetFix(double east, double north, double height, double accuracy = 0.02) {
     const Geodetic location = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
-    GnssMetaInfo information;
-    information.IsValid = information.IsTrusted = true;
-    information.HorizontalAccuracy = accuracy;
-    Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, information);
+    GnssMetaInfo fixInformation;
+    fixInformation.IsValid = fixInformation.IsTrusted = true;
+    fixInformation.HorizontalAccuracy = accuracy;
+    Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, fixInformation);
   }
-  // Returns the horizontal distance in metres.
+  // Returns the horizontal distance between two locations in metres.
   static double Between(const GeoCoordinate& a, const GeoCoordinate& b) {
     return GeoCoordinate::Distance(a.IgnoreAltitude(), b.IgnoreAltitude());
   }

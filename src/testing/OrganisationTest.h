@@ -16,14 +16,15 @@ struct TestLayers : Component, ISceneLayersManager {
 
   const SceneLayersOptions& GetSceneLayersOptions() override { return *Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
-  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
-    const auto previous = Options->ActiveSceneLayers(group);
-    Options->SetGroup(group, Options->SceneLayers(group), active);
+  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeLayers) override {
+    const auto previousLayers = Options->ActiveSceneLayers(group);
+    Options->SetGroup(group, Options->SceneLayers(group), activeLayers);
     const auto removeIds = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
       std::erase_if(ids, [&](const Guid& id) { return std::ranges::count(removed, id) > 0; });
       return ids;
     };
-    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(active, previous), removeIds(previous, active));
+    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(activeLayers, previousLayers),
+                                      removeIds(previousLayers, activeLayers));
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
                             LayersGroup) override {}
@@ -35,9 +36,10 @@ class WithOrganisation : public Base {
  protected:
   explicit WithOrganisation(auto... baseArguments) : Base(baseArguments...) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    const IdentityApiClient identities(Server.Url(), SessionProperties());
+    const IdentityApiClient identityClient(Server.Url(), SessionProperties());
     this->Session->SetProperty(
-        "IdentityData", this->Run(identities.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
+        "IdentityData",
+        this->Run(identityClient.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
     if (!FindComponent<ISceneLayersManager>()) Layers = &this->Owner->Object().template Add<TestLayers>();
     Open("north");
   }

@@ -30,29 +30,29 @@ std::string FailureOf(Function function) {
 class PlomTest : public ::testing::Test {
  protected:
   explicit PlomTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS) : Rig(maxClockPauseSeconds) {
-    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
-    (void)hasLog;
+    static const bool isLogFactorySet = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)isLogFactorySet;
     Phone.Install();
     SceneObject::Create("DynamicObjects");
     Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
     Owner = &SceneObject::Create("Host")->Add<Host>();
   }
 
-  // Runs a routine to its end. The task has its result or its exception.
+  // Runs a routine to its end. The returned task has the routine's result or exception.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
-    return Finish(AsTask(std::move(routine)));
+    return RunTaskToEnd(AsTask(std::move(routine)));
   }
-  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
+  Task<> Run(Routine routine) { return RunTaskToEnd(AsTask(std::move(routine))); }
 
   void Wait(double seconds) { Rig.Wait(seconds); }
 
   // Returns the texts of the log entries since the last call.
   std::vector<std::string> Lines() {
-    std::vector<std::string> lines;
-    for (const LogEntry& entry : Rig.Log()) lines.push_back(entry.Text);
+    std::vector<std::string> logTexts;
+    for (const LogEntry& entry : Rig.Log()) logTexts.push_back(entry.Text);
     Rig.ClearLog();
-    return lines;
+    return logTexts;
   }
 
   TouchRig Rig;
@@ -62,7 +62,7 @@ class PlomTest : public ::testing::Test {
 
  private:
   template <class T>
-  Task<T> Finish(Task<T> task) {
+  Task<T> RunTaskToEnd(Task<T> task) {
     RunCoroutine(task, *Owner);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;

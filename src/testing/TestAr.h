@@ -10,7 +10,7 @@ struct TestAr : IArSession {
   std::vector<ArPlane> Found;
   std::vector<ArPointCloud> Clouds;
   std::vector<ArHit> Hits;  // results of every ray, nearest first
-  bool FindsPlanes = false;
+  bool IsPlaneDetectionEnabled = false;
   ArTrackingState TrackingState = ArTrackingState::SessionTracking;
   ArNotTrackingReason Reason = ArNotTrackingReason::None;
 
@@ -21,7 +21,7 @@ struct TestAr : IArSession {
   ArNotTrackingReason NotTrackingReason() const override { return Reason; }
   Pose CameraPose() const override { return Camera; }
   glm::mat4 CameraProjection(float, float, float) const override { return glm::mat4(1); }
-  void SetPlaneDetection(bool enabled) override { FindsPlanes = enabled; }
+  void SetPlaneDetection(bool enabled) override { IsPlaneDetectionEnabled = enabled; }
   void SetMeshing(bool) override {}
   std::vector<ArPlane> Planes() const override { return Found; }
   std::vector<ArPointCloud> PointClouds() const override { return Clouds; }

@@ -37,7 +37,7 @@ struct TestSystem : ISystem {
 };
 
 struct TestPermissions : IPermissions {
-  bool Answer = true;                // the user's answer to all requests
+  bool Answer = true;                // the user's answer to all requests for permissions
   std::vector<std::string> Granted;  // permissions
   int Requests = 0;
   bool IsGranted(std::string_view permission) const override { return std::ranges::count(Granted, permission) > 0; }
@@ -73,7 +73,7 @@ struct TestCameraFeed : ICameraImage {
 struct TestVideoRecorder : IVideoRecorder {
   VideoFormat Format;
   std::vector<double> FrameSeconds;
-  std::string Failure;  // of the next video that is finished; empty if it succeeds
+  std::string Failure;  // the error that Finish() reports; empty if the video succeeds
   std::filesystem::path File;
   void Start(const std::filesystem::path& file, const VideoFormat& format) override {
     File = file;
