@@ -4,16 +4,18 @@
 
 namespace plom {
 
-// Adds a point to the path. Removes points older than MaximumSeconds, except the newest: the start is interpolated.
+// Adds a point. Removes all points older than MaximumSeconds except the newest of them, because OnReleased interpolates
+// the start of the flick between this point and the next one.
 void FlickGesture::AddPoint(const Vector2& pixels) {
   const double now = CurrentClock().FrameSeconds();
-  while (_path.size() > 1 && _path[1].Seconds <= now - MaximumSeconds) _path.erase(_path.begin());
-  _path.push_back({now, pixels});
+  while (_recentPoints.size() > 1 && _recentPoints[1].Seconds <= now - MaximumSeconds)
+    _recentPoints.erase(_recentPoints.begin());
+  _recentPoints.push_back({now, pixels});
 }
 
 void FlickGesture::OnPressed(const PointerEvent& pointer) {
   if (Pointers().size() > 1) return SetState(GestureState::Failed);
-  _path.clear();
+  _recentPoints.clear();
   AddPoint(pointer.Position);
 }
 
@@ -21,21 +23,26 @@ void FlickGesture::OnTick() { AddPoint(Pointers().front().Position); }
 
 void FlickGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  // After a press longer than MaximumSeconds, the movement since the previous frame does not count: how long the
-  // pointer moved in that frame depends on the frame rate.
-  constexpr double ROUNDING = 1e-6;
-  if (CurrentClock().FrameSeconds() - _path.front().Seconds <= MaximumSeconds + ROUNDING) AddPoint(pointer.Position);
-  const PathPoint& end = _path.back();
-  const PathPoint& first = _path.front();
-  const PathPoint& second = _path[std::min<std::size_t>(1, _path.size() - 1)];
-  const double start = std::max(end.Seconds - MaximumSeconds, first.Seconds), seconds = end.Seconds - start;
-  const double ratio = start > first.Seconds ? (start - first.Seconds) / (second.Seconds - first.Seconds) : 0;
-  const Vector2 movement = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(ratio));
+  // Adds the position of the release only if the press was not longer than MaximumSeconds. Otherwise the flick's length
+  // would depend on the frame rate.
+  constexpr double ROUNDING_SECONDS = 1e-6;
+  if (CurrentClock().FrameSeconds() - _recentPoints.front().Seconds <= MaximumSeconds + ROUNDING_SECONDS)
+    AddPoint(pointer.Position);
+  const PathPoint& lastPoint = _recentPoints.back();
+  const PathPoint& oldestPoint = _recentPoints.front();
+  const PathPoint& nextPoint = _recentPoints[std::min<std::size_t>(1, _recentPoints.size() - 1)];
+  const double startSeconds = std::max(lastPoint.Seconds - MaximumSeconds, oldestPoint.Seconds),
+               durationSeconds = lastPoint.Seconds - startSeconds;
+  const double ratioToNextPoint = startSeconds > oldestPoint.Seconds
+                                      ? (startSeconds - oldestPoint.Seconds) / (nextPoint.Seconds - oldestPoint.Seconds)
+                                      : 0;
+  const Vector2 movement =
+      lastPoint.Pixels - glm::mix(oldestPoint.Pixels, nextPoint.Pixels, static_cast<float>(ratioToNextPoint));
   const bool isHorizontal = std::abs(movement.x) > std::abs(movement.y);
   const bool isAllowedDirection = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
   if (glm::length(movement) < MinimumMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
   SetState(GestureState::Ended);
-  Flicked.Invoke(movement, seconds);
+  Flicked.Invoke(movement, durationSeconds);
 }
 
 void FlickGesture::CopyTo(Component& copy, const CopyMap& map) const {

@@ -9,7 +9,7 @@ class FlickGesture : public Gesture {
  public:
   enum class Direction { Any, Horizontal, Vertical };
 
-  double MaximumSeconds = 0.1;  // only the path in this time before the release counts
+  double MaximumSeconds = 0.1;  // only the movement in this time before the release counts
   float MinimumMillimetres = 6;
   Direction Allowed = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
@@ -29,7 +29,7 @@ class FlickGesture : public Gesture {
   };
   void AddPoint(const Vector2& pixels);
 
-  std::vector<PathPoint> _path;  // the points of the last MaximumSeconds, and the last one before them
+  std::vector<PathPoint> _recentPoints;  // those of the last MaximumSeconds, and the newest older point
 };
 
 }  // namespace plom

@@ -7,16 +7,16 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
     return !CentrePointerOnly || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
-    if (const auto last = std::exchange(_pointer, nullptr)) OnOut(*last);
-  } else if (!std::exchange(_pointer, std::make_unique<PointerEvent>(*pointer))) {
+    if (const auto lastPointer = std::exchange(_pointerOver, nullptr)) OnOut(*lastPointer);
+  } else if (!std::exchange(_pointerOver, std::make_unique<PointerEvent>(*pointer))) {
     OnOver(*pointer);
   }
 }
 
-void PointerTracker::OnEnabled() { ++_enabledCount; }
+void PointerTracker::OnEnabled() { ++_enabledTrackerCount; }
 
 void PointerTracker::OnDisabled() {
-  --_enabledCount;
+  --_enabledTrackerCount;
   Update({});
 }
 

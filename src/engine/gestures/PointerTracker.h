@@ -1,4 +1,4 @@
-// Raises Over when the first pointer comes over an object or one of its children, and Out when the last one has left.
+// Raises Over when the first pointer moves onto an object or its children, and Out when the last pointer has left them.
 // The two events always alternate, even if the object is hidden or destroyed.
 #pragma once
 
@@ -16,23 +16,23 @@ class PointerTracker : public Component {
   bool CentrePointerOnly = false;
   Event<const PointerEvent&> Over;
   Event<const PointerEvent&> Out;
-  bool IsOver() const { return _pointer != nullptr; }
+  bool HasPointerOver() const { return _pointerOver != nullptr; }
 
   void OnEnabled() override;
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Only for the touch handling, which passes all pointers that are over the object now.
+  // Only the touch handling calls this function. It passes all pointers that are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
-  static bool IsAnyEnabled() { return _enabledCount > 0; }
+  static bool IsAnyEnabled() { return _enabledTrackerCount > 0; }
 
  protected:
   virtual void OnOver(const PointerEvent& pointer) { Over.Invoke(pointer); }
   virtual void OnOut(const PointerEvent& pointer) { Out.Invoke(pointer); }
 
  private:
-  inline static int _enabledCount = 0;
-  std::unique_ptr<PointerEvent> _pointer;  // one of the pointers over the object, or null
+  inline static int _enabledTrackerCount = 0;
+  std::unique_ptr<PointerEvent> _pointerOver;  // one of the pointers over the object, or null
 };
 
 }  // namespace plom

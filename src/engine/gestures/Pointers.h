@@ -20,10 +20,10 @@ struct PointerHit {
   bool IsCanvas = false;
 };
 
-// Touches are measured in millimetres on the screen, because phones have pixels of different sizes.
+// Converts distances on the screen. Gestures measure in millimetres, because phones have pixels of different sizes.
 float PixelsPerMillimetre();
-// A pointer that moves up to this many millimetres still counts as unmoved.
-inline constexpr float TAP_MOVE_TOLERANCE = 3.2f;
+// A pointer may move up to this distance during a tap or a long press.
+inline constexpr float TAP_TOLERANCE_MILLIMETRES = 3.2f;
 
 struct PointerEvent {
   int PointerId = 0;
@@ -43,8 +43,9 @@ class IPointerSurface {
   virtual int PointerOrder() const = 0;  // surfaces with a higher order are on top
   virtual std::vector<PointerHit> HitAll(const Vector2& pixel) const = 0;
 };
-// The surface is used while its component is active and enabled. Of surfaces with equal orders, the nearest is on top,
-// then the one that was registered last. Registering a surface again makes it the last one.
+// Registers a component that implements IPointerSurface. Pointers hit the surface while the component is active and
+// enabled. Of surfaces with equal orders, the nearest is on top, then the one that was registered last. Registering a
+// surface again makes it the last one.
 void RegisterPointerSurface(Component& surface);
 
 }  // namespace plom

@@ -11,14 +11,15 @@
 
 namespace plom {
 
-// 400 × 800 pixels in portrait. The keyboard opens step by step.
+// Has 400 × 800 pixels in portrait. The keyboard opens at once, or in steps if KeyboardPixelsPerStep is smaller than
+// KeyboardPixels.
 class TestScreen : public IScreen {
  public:
-  ScreenOrientation Now = ScreenOrientation::Portrait;  // of the screen and the phone
+  ScreenOrientation Now = ScreenOrientation::Portrait;  // orientation of the screen and the phone
   bool IsLocked = false, IsKeyboardOpen = false;
   float PixelsPerInch = 254;          // makes 10 pixels per millimetre
-  float KeyboardPixels = 300;         // of the open keyboard
-  float KeyboardPixelsPerStep = 300;  // by which it opens every 0.04 s
+  float KeyboardPixels = 300;         // height of the open keyboard
+  float KeyboardPixelsPerStep = 300;  // how far the keyboard opens every 0.04 s
 
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
@@ -44,16 +45,15 @@ class TestScreen : public IScreen {
   float KeyboardHeight() const override {
     constexpr double STEP_SECONDS = 0.04;
     const double now = CurrentClock().FrameSeconds();
-    if (!IsKeyboardOpen) _keyboardOpenedSeconds.reset();
+    if (!IsKeyboardOpen) _keyboardOpenedAt.reset();
     if (!IsKeyboardOpen) return 0;
-    if (!_keyboardOpenedSeconds) _keyboardOpenedSeconds = now;
-    return std::min(
-        KeyboardPixels,
-        KeyboardPixelsPerStep * static_cast<float>(std::floor((now - *_keyboardOpenedSeconds) / STEP_SECONDS) + 1));
+    if (!_keyboardOpenedAt) _keyboardOpenedAt = now;
+    return std::min(KeyboardPixels, KeyboardPixelsPerStep *
+                                        static_cast<float>(std::floor((now - *_keyboardOpenedAt) / STEP_SECONDS) + 1));
   }
 
  private:
-  mutable std::optional<double> _keyboardOpenedSeconds;
+  mutable std::optional<double> _keyboardOpenedAt;
 };
 
 }  // namespace plom

@@ -21,34 +21,34 @@ namespace {
 struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
-  Vector2 Start{0};
-  // Positions of all pressed pointers when this one was pressed, by id. For later pointers: where they were pressed.
-  std::map<int, Vector2> PositionsAtStart;
+  Vector2 PressPosition{0};
+  // Where each pointer was, by id, at the first moment when both that pointer and this one were pressed.
+  std::map<int, Vector2> PositionsWhenBothPressed;
   bool HasDraggedWithOthers = false;
 };
 
-constexpr double DOUBLE_TAP_SECONDS = 0.3, REACTION_SECONDS = 0.8;
+constexpr double DOUBLE_TAP_SECONDS = 0.3, USER_REACTION_SECONDS = 0.8;
 
-// The last tap. A second tap soon after it is ignored if something else is now at the position of the first one.
+// The last tap. A second tap at the same position is ignored for a moment if the widget or object there has changed.
 struct Tap {
-  double IgnoreNextUntil = -1e9;   // frame time in seconds, up to which a second tap may be ignored
-  double LongestFrameSeconds = 0;  // since the tap
-  Vector2 Centre{0};
+  double IgnoreSecondTapUntil = -1e9;  // frame time in seconds, extended by LongestFrameSeconds
+  double LongestFrameSeconds = 0;      // the longest frame since the tap
+  Vector2 Centre{0};                   // of the area in which a second tap may be ignored
   float RadiusPixels = 0;
-  bool DidHideScene = false;
-  std::optional<Ref<Gesture>> TouchedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
-  ShownWidgets WidgetsBefore;                  // before the tap had any effect
-  Ref<SceneObject> TopmostWidget;              // at the position of the tap, now
-  double TopmostSince = -1e9;
+  bool IgnoresSceneTaps = false;              // if true, a second tap that hits the scene may be ignored, too
+  std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
+  ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
+  Ref<SceneObject> TopmostWidget;             // the widget that is now on top at the position of the tap
+  double TopmostWidgetSince = -1e9;
 };
 
 struct TouchState {
   Tap LastTap;
-  double LastFrameSeconds = 0;
+  double LastFrameAt = 0;
   std::vector<PressedPointer> Pointers;
   std::vector<Ref<Component>> Surfaces;
   ShownWidgets (*ListShownWidgets)() = [] { return ShownWidgets(); };
-  std::vector<Ref<PointerTracker>> Trackers;  // those with a pointer over them
+  std::vector<Ref<PointerTracker>> TrackersWithPointer;
   bool IsCallingGestures = false;
   std::function<bool()> IsBlockOver;  // empty if no pointer is blocked
   Event<> FrameFinished;
@@ -61,7 +61,7 @@ TouchState& State() {
 
 int IgnoreRaycastLayer() { return LayerByName("Ignore Raycast"); }
 
-std::vector<Ref<Gesture>> GesturesFor(SceneObject* object) {
+std::vector<Ref<Gesture>> GesturesReceivingTouchesOf(SceneObject* object) {
   std::vector<Ref<Gesture>> gestures;
   for (; object; object = object->Parent())
     for (Gesture* gesture : object->GetAll<Gesture>())
@@ -84,9 +84,9 @@ void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
 }
 
 bool ArePointersBlocked() {
-  auto& isOver = State().IsBlockOver;
-  if (isOver && isOver()) isOver = {};
-  return static_cast<bool>(isOver);
+  auto& isBlockOver = State().IsBlockOver;
+  if (isBlockOver && isBlockOver()) isBlockOver = {};
+  return static_cast<bool>(isBlockOver);
 }
 
 std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
@@ -94,20 +94,20 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     int Order;
     std::vector<PointerHit> Hits;
   };
-  std::vector<SurfaceHits> surfaces;  // the last surface first, as it is drawn on top
+  std::vector<SurfaceHits> hitsBySurface;  // later surfaces first, as they are drawn on top
   for (auto surfaceRef = State().Surfaces.rbegin(); surfaceRef != State().Surfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
-    SurfaceHits found{surface->PointerOrder(), surface->HitAll(pixel)};
-    std::erase_if(found.Hits,
+    SurfaceHits surfaceHits{surface->PointerOrder(), surface->HitAll(pixel)};
+    std::erase_if(surfaceHits.Hits,
                   [](const PointerHit& hit) { return !hit.Target || hit.Target->Layer() == IgnoreRaycastLayer(); });
-    if (!found.Hits.empty()) surfaces.push_back(std::move(found));
+    if (!surfaceHits.Hits.empty()) hitsBySurface.push_back(std::move(surfaceHits));
   }
-  std::stable_sort(surfaces.begin(), surfaces.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
+  std::stable_sort(hitsBySurface.begin(), hitsBySurface.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
     return a.Order != b.Order ? a.Order > b.Order : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
   });
   std::vector<PointerHit> hits;
-  for (const SurfaceHits& surface : surfaces) hits.insert(hits.end(), surface.Hits.begin(), surface.Hits.end());
+  for (const SurfaceHits& surface : hitsBySurface) hits.insert(hits.end(), surface.Hits.begin(), surface.Hits.end());
   return hits;
 }
 
@@ -115,7 +115,8 @@ PointerHit ToPointerHit(const RayHit& hit) {
   return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
-// Returns the topmost widget at this pixel, or else the nearest object. Sees through transparent colliders.
+// Returns the topmost widget at this pixel, or else the nearest object. Transparent colliders are skipped if another
+// collider is close behind them.
 PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   if (withCanvases)
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
@@ -140,78 +141,83 @@ Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
   return hits.empty() ? Ref<SceneObject>() : hits.front().Target;
 }
 
-Tap TapAt(const Vector2& centre, float radius, double seconds) {
-  return {.IgnoreNextUntil = CurrentClock().FrameSeconds() + seconds,
+Tap CreateTap(const Vector2& centre, float radius, double ignoreSeconds) {
+  return {.IgnoreSecondTapUntil = CurrentClock().FrameSeconds() + ignoreSeconds,
           .Centre = centre,
           .RadiusPixels = radius,
-          .WidgetsBefore = State().ListShownWidgets(),
+          .WidgetsBeforeTap = State().ListShownWidgets(),
           .TopmostWidget = FindTopmostWidget(centre)};
 }
 
-// True if a button with a TapGuard may be visible: hidden screens can have active widgets, but their canvas is
-// disabled. If false, the search for the topmost widget is skipped, as it is slow over a map.
+// True if a TapGuard is on an active canvas. Hidden screens can have active widgets, but their canvas is disabled.
+// Without such a TapGuard, UpdateWidgetAtLastTap skips its search, which is slow over a map.
 bool HasVisibleTapGuard() {
-  return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* button) {
-    const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());
+  return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* guard) {
+    const auto* surface = dynamic_cast<const Component*>(guard->Object().GetInParents<IPointerSurface>());
     return surface && surface->IsActiveAndEnabled();
   });
 }
 
-// Updates the topmost widget at the position of the last tap. It may change at any time, even long after the tap.
+// Updates the topmost widget at the position of the last tap. This widget may change at any time, even long after the
+// tap.
 void UpdateWidgetAtLastTap() {
-  Tap& last = State().LastTap;
-  const Ref<SceneObject> topmost = HasVisibleTapGuard() ? FindTopmostWidget(last.Centre) : nullptr;
-  if (topmost == last.TopmostWidget) return;
-  last.TopmostWidget = topmost;
-  last.TopmostSince = CurrentClock().FrameSeconds();
+  Tap& lastTap = State().LastTap;
+  const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Centre) : nullptr;
+  if (topmostWidget == lastTap.TopmostWidget) return;
+  lastTap.TopmostWidget = topmostWidget;
+  lastTap.TopmostWidgetSince = CurrentClock().FrameSeconds();
 }
 
-// True if this button is now on top at the position of the last tap. For a short time, it then ignores all presses.
-bool IsAtLastTap(const TapGuard& button) {
-  const Ref<SceneObject>& topmost = State().LastTap.TopmostWidget;
-  return topmost && topmost->GetInParents<TapGuard>() == &button;
+// True if this guard's button is now the topmost widget at the position of the last tap. If the button has just
+// appeared there, all presses on it are ignored.
+bool IsGuardAtLastTap(const TapGuard& guard) {
+  const Ref<SceneObject>& topmostWidget = State().LastTap.TopmostWidget;
+  return topmostWidget && topmostWidget->GetInParents<TapGuard>() == &guard;
 }
 
-bool GuardsRepetition(const Tap& tap) {
-  const auto* button = tap.TopmostWidget ? tap.TopmostWidget->GetInParents<TapGuard>() : nullptr;
-  return button && button->GuardsRepeatedTaps;
+bool HitsRepetitionGuard(const Tap& tap) {
+  const auto* guard = tap.TopmostWidget ? tap.TopmostWidget->GetInParents<TapGuard>() : nullptr;
+  return guard && guard->GuardsRepeatedTaps;
 }
 
 // True if the tapped widget has disappeared, as the buttons of a dialog do after a choice.
-bool IsHiddenNow(const Ref<Gesture>& touched) {
-  if (!touched || !touched->Object().IsActive()) return true;
-  const auto* surface = dynamic_cast<const Component*>(touched->Object().GetInParents<IPointerSurface>());
+bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
+  if (!tappedGesture || !tappedGesture->Object().IsActive()) return true;
+  const auto* surface = dynamic_cast<const Component*>(tappedGesture->Object().GetInParents<IPointerSurface>());
   return surface && !surface->IsActiveAndEnabled();
 }
 
-// True if the touch must be ignored, as the user has probably not seen yet what is now at the position of the last tap.
-// The longest frame since that tap is not counted as time to see it, as opening a screen may block the display.
+// True if the touch must be ignored: it hits a widget or an object that has just appeared at the position of the last
+// tap, and the user has probably not seen the change yet. Without a TapGuard, the longest frame since that tap does not
+// count as time to see the change, because the display may freeze while a screen opens.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& lastTap = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
-  const Ref<SceneObject>& target = touch.Hit.Target;
-  const bool hasChangedThere = glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
-                               ((lastTap.TouchedGesture && IsHiddenNow(*lastTap.TouchedGesture)) ||
-                                ((touch.Hit.IsCanvas || lastTap.DidHideScene) &&
-                                 std::ranges::find(lastTap.WidgetsBefore, target) == lastTap.WidgetsBefore.end()));
-  if (const auto* button = target ? target->GetInParents<TapGuard>() : nullptr)
-    return (hasChangedThere || IsAtLastTap(*button)) && now < lastTap.TopmostSince + REACTION_SECONDS;
-  if (!hasChangedThere || now - lastTap.LongestFrameSeconds > lastTap.IgnoreNextUntil) return false;
-  lastTap.IgnoreNextUntil = now + DOUBLE_TAP_SECONDS;
+  const Ref<SceneObject>& touchedObject = touch.Hit.Target;
+  const bool isNewAtLastTap =
+      glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
+      ((lastTap.TappedGesture && HasWidgetDisappeared(*lastTap.TappedGesture)) ||
+       ((touch.Hit.IsCanvas || lastTap.IgnoresSceneTaps) &&
+        std::ranges::find(lastTap.WidgetsBeforeTap, touchedObject) == lastTap.WidgetsBeforeTap.end()));
+  if (const auto* guard = touchedObject ? touchedObject->GetInParents<TapGuard>() : nullptr)
+    return (isNewAtLastTap || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
+  if (!isNewAtLastTap || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
+  lastTap.IgnoreSecondTapUntil = now + DOUBLE_TAP_SECONDS;
   lastTap.LongestFrameSeconds = 0;
   return true;
 }
 
-// True if this pointer takes part in a drag by several pointers, and one of them has moved since both were pressed.
-// Movements within the tap tolerance do not count.
+// True if this pointer drags an object together with other pointers, and at least one of them has moved since both it
+// and this pointer were pressed. Movements within the tap tolerance do not count.
 bool IsDraggingWithOthers(const PressedPointer& pointer) {
-  const float tolerance = TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
+  const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
     const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
     return transform && transform->State() == GestureState::Changed && transform->Pointers().size() > 1 &&
            std::ranges::any_of(transform->Pointers(), [&](const PointerEvent& other) {
-             const auto start = pointer.PositionsAtStart.find(other.PointerId);
-             return start != pointer.PositionsAtStart.end() && glm::distance(other.Position, start->second) > tolerance;
+             const auto earlierPosition = pointer.PositionsWhenBothPressed.find(other.PointerId);
+             return earlierPosition != pointer.PositionsWhenBothPressed.end() &&
+                    glm::distance(other.Position, earlierPosition->second) > tolerancePixels;
            });
   });
 }
@@ -220,8 +226,8 @@ void UpdateDragsWithOthers() {
   for (PressedPointer& pointer : State().Pointers) pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
 }
 
-// True if the pointer was part of a drag. Only valid after its release.
-bool WasDragged(const PressedPointer& pointer) {
+// True if the pointer was part of a drag. Only valid after the gestures have handled its release.
+bool TookPartInDrag(const PressedPointer& pointer) {
   return pointer.HasDraggedWithOthers || std::ranges::any_of(pointer.Gestures, [](const Ref<Gesture>& gesture) {
            const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
            return transform && transform->PreviousState() == GestureState::Ended;
@@ -231,60 +237,62 @@ bool WasDragged(const PressedPointer& pointer) {
 // Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
 void End(const Touch& touch) {
   auto& pointers = State().Pointers;
-  const auto found = std::find_if(pointers.begin(), pointers.end(),
-                                  [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
-  if (found == pointers.end()) return;
-  Move(*found, touch);
+  const auto endedPointer = std::find_if(pointers.begin(), pointers.end(),
+                                         [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
+  if (endedPointer == pointers.end()) return;
+  Move(*endedPointer, touch);
   UpdateDragsWithOthers();
-  const PressedPointer pointer = *found;
+  const PressedPointer pointer = *endedPointer;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
-  const bool ignoresTap = ArePointersBlocked() || pointer.HasDraggedWithOthers;
+  const bool isTapBlocked = ArePointersBlocked() || pointer.HasDraggedWithOthers;
   std::optional<Tap> tap;
-  const float tolerance = TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
-  if (!isCancelled && glm::distance(touch.Position, pointer.Start) <= tolerance)
-    tap = TapAt(pointer.Start, tolerance, DOUBLE_TAP_SECONDS);
-  if (tap && pointer.Event.Hit.IsCanvas && !pointer.Gestures.empty()) tap->TouchedGesture = pointer.Gestures.front();
-  for (const bool isFirst : {true, false})
+  const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
+  if (!isCancelled && glm::distance(touch.Position, pointer.PressPosition) <= tolerancePixels)
+    tap = CreateTap(pointer.PressPosition, tolerancePixels, DOUBLE_TAP_SECONDS);
+  if (tap && pointer.Event.Hit.IsCanvas && !pointer.Gestures.empty()) tap->TappedGesture = pointer.Gestures.front();
+  for (const bool receivesReleaseFirst : {true, false})
     CallEach(pointer.Gestures, [&](Gesture& gesture) {
-      if (gesture.ReceivesReleaseFirst() != isFirst) return;
-      gesture.Release(pointer.Event, isCancelled || (ignoresTap && gesture.State() == GestureState::Possible));
+      if (gesture.ReceivesReleaseFirst() != receivesReleaseFirst) return;
+      gesture.Release(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
-  if (tap && GuardsRepetition(*tap)) tap->TopmostWidget = nullptr;  // the button counts as new and ignores quick taps
-  if (tap && !WasDragged(pointer)) State().LastTap = std::move(*tap);
+  if (tap && HitsRepetitionGuard(*tap))
+    tap->TopmostWidget = nullptr;  // makes the button count as new, so that it ignores quick taps
+  if (tap && !TookPartInDrag(pointer)) State().LastTap = std::move(*tap);
   std::erase_if(State().Pointers, [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
 }
 
 void Begin(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
   End({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
-  PressedPointer pointer{.Event = ToEvent(touch), .Start = touch.Position};
-  UpdateWidgetAtLastTap();  // another pointer may have changed the widget in this frame
+  PressedPointer pointer{.Event = ToEvent(touch), .PressPosition = touch.Position};
+  UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
-  pointer.Gestures = GesturesFor(pointer.Event.Hit.Target.Get());
-  pointer.PositionsAtStart[touch.PointerId] = touch.Position;
+  pointer.Gestures = GesturesReceivingTouchesOf(pointer.Event.Hit.Target.Get());
+  pointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   for (PressedPointer& other : State().Pointers) {
-    pointer.PositionsAtStart[other.Event.PointerId] = other.Event.Position;
-    other.PositionsAtStart[touch.PointerId] = touch.Position;
+    pointer.PositionsWhenBothPressed[other.Event.PointerId] = other.Event.Position;
+    other.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   }
   State().Pointers.push_back(pointer);
   CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
   CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
 }
 
-// Only updates the trackers that a pointer is or was over, as there are thousands of others.
+// Updates only the trackers that have a pointer over them or had one in the last frame, as there are thousands of
+// others.
 void UpdateTrackers() {
   if (!PointerTracker::IsAnyEnabled()) return;
   std::vector<PointerEvent> pointers = PressedPointers();
   const Vector2 centre = ScreenSize() / 2.0f;
   pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
-  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().Trackers, {});
+  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().TrackersWithPointer, {});
   for (const PointerEvent& pointer : pointers)
     for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
       for (PointerTracker* tracker : object->GetAll<PointerTracker>())
         if (std::find(affectedTrackers.begin(), affectedTrackers.end(), tracker) == affectedTrackers.end())
           affectedTrackers.emplace_back(tracker);
   for (const auto& tracker : affectedTrackers) {
-    if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden it
+    if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden its object
     std::vector<PointerEvent> pointersOver;
     for (const PointerEvent& pointer : pointers)
       if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
@@ -294,13 +302,13 @@ void UpdateTrackers() {
     } catch (...) {
       WriteException(std::current_exception());
     }
-    if (tracker && tracker->IsOver()) State().Trackers.push_back(tracker);
+    if (tracker && tracker->HasPointerOver()) State().TrackersWithPointer.push_back(tracker);
   }
 }
 
 }  // namespace
 
-void SetShownWidgets(ShownWidgets (*list)()) { State().ListShownWidgets = list; }
+void SetShownWidgetsFunction(ShownWidgets (*listShownWidgets)()) { State().ListShownWidgets = listShownWidgets; }
 
 void RegisterPointerSurface(Component& surface) {
   std::erase_if(State().Surfaces, [&](const Ref<Component>& other) { return !other || other == &surface; });
@@ -324,7 +332,7 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 void HandleTouches() {
   const double now = CurrentClock().FrameSeconds();
   double& longestFrame = State().LastTap.LongestFrameSeconds;
-  longestFrame = std::max(longestFrame, now - std::exchange(State().LastFrameSeconds, now));
+  longestFrame = std::max(longestFrame, now - std::exchange(State().LastFrameAt, now));
   UpdateWidgetAtLastTap();
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
@@ -344,11 +352,11 @@ void HandleTouches() {
 void ResetLastTap() { State().LastTap = {}; }
 
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds) {
-  State().LastTap = TapAt(centre, radius, seconds + DOUBLE_TAP_SECONDS);
-  State().LastTap.DidHideScene = true;
+  State().LastTap = CreateTap(centre, radius, seconds + DOUBLE_TAP_SECONDS);
+  State().LastTap.IgnoresSceneTaps = true;
 }
 
-void BlockOtherPointers(std::function<bool()> isOver) { State().IsBlockOver = std::move(isOver); }
+void BlockOtherPointers(std::function<bool()> isBlockOver) { State().IsBlockOver = std::move(isBlockOver); }
 
 bool IsHandlingPointer() { return State().IsCallingGestures; }
 
@@ -371,9 +379,9 @@ std::vector<Ref<Gesture>> GesturesUnderPointers() {
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture) {
   std::vector<Ref<Gesture>> otherGestures;
   for (const PressedPointer& pointer : State().Pointers) {
-    const bool isShared =
+    const bool hasGesture =
         std::any_of(pointer.Gestures.begin(), pointer.Gestures.end(), [&](const auto& g) { return g == &gesture; });
-    if (!isShared) continue;
+    if (!hasGesture) continue;
     for (const Ref<Gesture>& other : pointer.Gestures)
       if (!(other == &gesture)) otherGestures.push_back(other);
   }

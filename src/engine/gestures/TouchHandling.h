@@ -9,10 +9,11 @@
 
 namespace plom {
 
-// The engine calls this once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
+// The engine calls this function once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
 void HandleTouches();
 
-// Call it after a change of the phone in tests. Otherwise the last tap on the old phone may affect the next one.
+// Forgets the last tap. Tests call this function when they replace the phone, as taps soon after the last tap may be
+// ignored.
 void ResetLastTap();
 
 // Raised once at the end of each frame's touch handling.
@@ -23,7 +24,7 @@ inline int PressedPointerCount() { return static_cast<int>(PressedPointers().siz
 
 // Returns the gestures of the objects that are pressed now, and of their ancestors.
 std::vector<Ref<Gesture>> GesturesUnderPointers();
-// Returns all other gestures that share a pointer with this one.
+// Returns all other gestures that share a pointer with this gesture.
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture);
 
 }  // namespace plom

@@ -14,23 +14,23 @@ void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
 // Computes the change from the previous to the current positions.
 void TransformGesture::ComputeDeltas() {
   const std::vector<PointerEvent>& pointers = Pointers();
-  const auto count = static_cast<float>(pointers.size());
+  const auto pointerCount = static_cast<float>(pointers.size());
   Vector2 previousCentre(0), centre(0);
   for (std::size_t i = 0; i < pointers.size(); ++i) {
-    previousCentre += _previousPositions[i] / count;
-    centre += pointers[i].Position / count;
+    previousCentre += _previousPositions[i] / pointerCount;
+    centre += pointers[i].Position / pointerCount;
   }
-  float radians = 0, spreadBefore = 0, spreadNow = 0;
+  float rotationRadians = 0, previousSpread = 0, currentSpread = 0;
   for (std::size_t i = 0; i < pointers.size() && pointers.size() > 1; ++i) {
     const Vector2 a = _previousPositions[i] - previousCentre, b = pointers[i].Position - centre;
-    radians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / count;
-    spreadBefore += glm::length(a);
-    spreadNow += glm::length(b);
+    rotationRadians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / pointerCount;
+    previousSpread += glm::length(a);
+    currentSpread += glm::length(b);
   }
-  const bool canScale = spreadBefore > 1 && spreadNow > 1;  // not if all pointers are at one point
+  const bool canScale = previousSpread > 1 && currentSpread > 1;  // not if all pointers are at one point
   DeltaPixels = Kinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
-  DeltaRotationDegrees = Kinds & TRANSFORM_ROTATION ? radians * 180 / std::numbers::pi_v<float> : 0;
-  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? spreadNow / spreadBefore : 1;
+  DeltaRotationDegrees = Kinds & TRANSFORM_ROTATION ? rotationRadians * 180 / std::numbers::pi_v<float> : 0;
+  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? currentSpread / previousSpread : 1;
   PreviousCentrePixels = previousCentre;
   CentrePixels = centre;
   ActiveKinds = (DeltaPixels != Vector2(0) ? TRANSFORM_TRANSLATION : 0) |
@@ -44,8 +44,9 @@ bool TransformGesture::HasMovedFarEnough() const {
 }
 
 void TransformGesture::OnMoved() {
-  const auto count = static_cast<int>(Pointers().size());
-  if (count < MinimumPointers || (MaximumPointers > 0 && count > MaximumPointers)) return StorePositions();
+  const auto pointerCount = static_cast<int>(Pointers().size());
+  if (pointerCount < MinimumPointers || (MaximumPointers > 0 && pointerCount > MaximumPointers))
+    return StorePositions();
   ComputeDeltas();
   if (State() == GestureState::Possible && ActiveKinds != 0 && !(HasMovedFarEnough() && MayBegin())) return;
   StorePositions();
@@ -67,7 +68,8 @@ void TransformGesture::OnReleased(const PointerEvent&) {
   TransformCompleted.Invoke();
 }
 
-// Raises TransformCompleted, unless the gesture is cancelled between Began and Changed: OnMoved handles that case.
+// Raises TransformCompleted if the state was Changed. If a listener of TransformStarted cancels the gesture, OnMoved
+// raises the event.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }

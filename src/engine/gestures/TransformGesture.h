@@ -1,5 +1,6 @@
-// Recognises pointers that drag, rotate and scale an object. The first Transformed event contains the whole
-// movement since the press, so that the dragged object stays under the pointers. State() is Changed when it is raised.
+// Recognises pointers that drag, rotate and scale an object. The first Transformed event contains the complete movement
+// since the last press or release, so that the dragged object stays under the pointers. During Transformed events,
+// State() is Changed.
 #pragma once
 
 #include "Gesture.h"
@@ -13,18 +14,18 @@ class TransformGesture : public Gesture {
   int Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
   int MinimumPointers = 1;
   int MaximumPointers = 0;          // 0 if unlimited
-  float MinimumMillimetres = 1.6f;  // it begins after this distance, 3° of rotation or 3 % of scaling
+  float MinimumMillimetres = 1.6f;  // the gesture begins after this distance, 3° of rotation or 3 % of scaling
 
   // The change since the last event.
   Vector2 DeltaPixels{0};
   float DeltaRotationDegrees = 0;  // counter-clockwise
   float DeltaScale = 1;
-  Vector2 CentrePixels{0};
+  Vector2 CentrePixels{0};  // of all pointers
   Vector2 PreviousCentrePixels{0};
-  int ActiveKinds = 0;
+  int ActiveKinds = 0;  // the kinds of transform in this change
   Event<> TransformStarted;
   Event<> Transformed;
-  Event<> TransformCompleted;  // also when cancelled
+  Event<> TransformCompleted;  // also raised if the gesture is cancelled
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -33,7 +34,7 @@ class TransformGesture : public Gesture {
   void OnMoved() override;
   void OnReleased(const PointerEvent& pointer) override;
   void OnCancelled() override;
-  // While false, the gesture does not begin, and other gestures can use the movement since the press.
+  // If this function returns false, the gesture does not begin yet, so that other gestures can use the movement.
   virtual bool MayBegin() const { return true; }
 
  private:
@@ -41,7 +42,7 @@ class TransformGesture : public Gesture {
   void ComputeDeltas();
   bool HasMovedFarEnough() const;
 
-  std::vector<Vector2> _previousPositions;  // of each pointer, at the last event
+  std::vector<Vector2> _previousPositions;  // of each pointer, at the last event, press or release
 };
 
 }  // namespace plom

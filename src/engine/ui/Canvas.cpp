@@ -20,13 +20,13 @@ bool AcceptsPointers(const SceneObject& object) {
 
 void CollectShownWidgets(SceneObject& object, bool isOverlay, ShownWidgets& widgets) {
   if (!AcceptsPointers(object)) return;
-  const Rectangle screen{{}, ScreenSize()};
+  const Rectangle screenArea{{}, ScreenSize()};
   if (const auto* rect = object.Get<RectTransform>(); rect && isOverlay) rect->PlaceObject();
   if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && isOverlay)
-    if (!RectOf(object).ScreenRectangle().Overlaps(screen)) return;
+    if (!RectOf(object).ScreenRectangle().Overlaps(screenArea)) return;
   const auto* graphic = object.Get<Graphic>();
   if (graphic && graphic->IsEnabled() && graphic->IsHittable &&
-      (!isOverlay || PaintedBoundsOf(*graphic).Overlaps(screen)))
+      (!isOverlay || PaintedBoundsOf(*graphic).Overlaps(screenArea)))
     widgets.emplace_back(&object);
   for (SceneObject* child : object.Children()) CollectShownWidgets(*child, isOverlay, widgets);
 }
@@ -42,19 +42,19 @@ ShownWidgets ListShownWidgets() {
 }
 
 // Collects the widgets at a point, in the order in which they are painted. toLocal transforms the point to an object's
-// local space. Widgets outside their mask or below a CanvasGroup that lets pointers pass are left out.
+// local space. Skips widgets outside their mask or inside a CanvasGroup that lets pointers pass.
 void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>(const SceneObject&)>& toLocal,
                  std::vector<PointerHit>& hits) {
   if (!AcceptsPointers(object)) return;
   const auto* rect = object.Get<RectTransform>();
   if (rect) rect->PlaceObject();
-  const std::optional<Vector3> point = rect ? toLocal(object) : std::nullopt;
+  const std::optional<Vector3> localPoint = rect ? toLocal(object) : std::nullopt;
   if (const auto* mask = object.Get<Mask>();
-      mask && mask->IsEnabled() && (!point || !rect->LocalRectangle().Contains(*point)))
+      mask && mask->IsEnabled() && (!localPoint || !rect->LocalRectangle().Contains(*localPoint)))
     return;
   const auto* graphic = object.Get<Graphic>();
-  if (graphic && point && graphic->IsEnabled() && graphic->IsHittable && graphic->Hits(Vector2(*point)))
-    hits.push_back({&object, object.ToWorld(*point), -object.Forward(), 0, true});
+  if (graphic && localPoint && graphic->IsEnabled() && graphic->IsHittable && graphic->Hits(Vector2(*localPoint)))
+    hits.push_back({&object, object.ToWorld(*localPoint), -object.Forward(), 0, true});
   for (SceneObject* child : object.Children()) CollectHits(*child, toLocal, hits);
 }
 
@@ -65,7 +65,7 @@ void Canvas::OnCreated() { Object().GetOrAdd<RectTransform>(); }
 void Canvas::OnEnabled() {
   ActiveList<Canvas>::Enter(this);
   RegisterPointerSurface(*this);
-  SetShownWidgets(&ListShownWidgets);
+  SetShownWidgetsFunction(&ListShownWidgets);
 }
 
 void Canvas::OnDisabled() { ActiveList<Canvas>::Leave(this); }
@@ -89,8 +89,8 @@ bool Canvas::IsScreenSpace() const {
 float Canvas::ScaleFactor() const {
   if (const Canvas* parent = ParentCanvas()) return parent->ScaleFactor();
   if (!FillsScreen() || _referenceSize.x <= 0 || _referenceSize.y <= 0) return 1;
-  const Vector2 ratios = glm::log2(ScreenSize() / _referenceSize);
-  return std::exp2(glm::mix(ratios.x, ratios.y, _matchHeight));
+  const Vector2 logRatios = glm::log2(ScreenSize() / _referenceSize);
+  return std::exp2(glm::mix(logRatios.x, logRatios.y, _matchHeight));
 }
 
 const Camera* Canvas::CurrentCamera() const { return RenderCamera ? RenderCamera.Get() : Camera::Main(); }
@@ -134,12 +134,14 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
         hits);
   } else if (const Camera* camera = CurrentCamera()) {
     const Ray ray = camera->ScreenRay(pixel);
-    const auto onPlane = [&](const SceneObject& object) -> std::optional<Vector3> {
-      const float slope = glm::dot(ray.Direction, object.Forward());
-      const float distance = slope == 0 ? -1 : glm::dot(object.Position() - ray.Origin, object.Forward()) / slope;
-      return distance > 0 ? std::optional(object.ToLocal(ray.At(distance))) : std::nullopt;
+    const auto intersectPlaneOf = [&](const SceneObject& object) -> std::optional<Vector3> {
+      const float directionAlongNormal = glm::dot(ray.Direction, object.Forward());
+      const float rayDistance = directionAlongNormal == 0
+                                    ? -1
+                                    : glm::dot(object.Position() - ray.Origin, object.Forward()) / directionAlongNormal;
+      return rayDistance > 0 ? std::optional(object.ToLocal(ray.At(rayDistance))) : std::nullopt;
     };
-    CollectHits(Object(), onPlane, hits);
+    CollectHits(Object(), intersectPlaneOf, hits);
     for (PointerHit& hit : hits) hit.DistanceMetres = glm::distance(hit.WorldPoint, ray.Origin);
   }
   std::reverse(hits.begin(), hits.end());

@@ -7,9 +7,9 @@ namespace {
 
 constexpr std::size_t MAX_BATCHES_SEARCHED = 64;
 constexpr std::size_t PIECES_PER_GROUP = 16;  // a CoveredArea tests its pieces in groups of this size
-constexpr float THIN_PIXELS = 3;              // thinner images are aligned to whole pixels
+constexpr float THIN_LINE_PIXELS = 3;         // thinner images are aligned to whole pixels
 
-Rectangle AreaOf(const std::vector<CanvasVertex>& vertices) {
+Rectangle BoundsOf(const std::vector<CanvasVertex>& vertices) {
   Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
   for (const CanvasVertex& vertex : vertices)
     area = {glm::min(area.Minimum, Vector2(vertex.Position)), glm::max(area.Maximum, Vector2(vertex.Position))};
@@ -33,15 +33,15 @@ Rectangle Union(const Rectangle& a, const Rectangle& b) {
   return {glm::min(a.Minimum, b.Minimum), glm::max(a.Maximum, b.Maximum)};
 }
 
-// Aligns thin images to whole pixels, so that equal lines look equal everywhere.
+// Aligns thin images to whole pixels, so that lines of equal width look the same everywhere.
 void AlignThinLines(std::vector<CanvasVertex>& vertices) {
-  const Rectangle area = AreaOf(vertices);
+  const Rectangle area = BoundsOf(vertices);
   for (int axis = 0; axis < 2; ++axis) {
-    const float size = area.Size()[axis], start = area.Minimum[axis];
-    if (size <= 0 || size >= THIN_PIXELS) continue;
-    const float alignedSize = std::max(1.0f, std::round(size)), alignedStart = std::round(start);
+    const float axisSize = area.Size()[axis], axisStart = area.Minimum[axis];
+    if (axisSize <= 0 || axisSize >= THIN_LINE_PIXELS) continue;
+    const float alignedSize = std::max(1.0f, std::round(axisSize)), alignedStart = std::round(axisStart);
     for (CanvasVertex& vertex : vertices)
-      vertex.Position[axis] = alignedStart + (vertex.Position[axis] - start) / size * alignedSize;
+      vertex.Position[axis] = alignedStart + (vertex.Position[axis] - axisStart) / axisSize * alignedSize;
   }
 }
 
@@ -58,8 +58,8 @@ void CoveredArea::Add(const Rectangle& piece) {
 bool CoveredArea::Overlaps(const Rectangle& piece) const {
   for (std::size_t group = 0; group < _groupAreas.size(); ++group) {
     if (!_groupAreas[group].Overlaps(piece)) continue;
-    const std::size_t end = std::min((group + 1) * PIECES_PER_GROUP, _pieceAreas.size());
-    for (std::size_t i = group * PIECES_PER_GROUP; i < end; ++i)
+    const std::size_t groupEnd = std::min((group + 1) * PIECES_PER_GROUP, _pieceAreas.size());
+    for (std::size_t i = group * PIECES_PER_GROUP; i < groupEnd; ++i)
       if (_pieceAreas[i].Overlaps(piece)) return true;
   }
   return false;
@@ -69,43 +69,43 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return;
   if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
   if (const auto* rect = object.Get<RectTransform>()) rect->PlaceObject();
-  const float alphaBefore = _alpha;
-  const auto clipBefore = _clipPixels;
+  const float outerAlpha = _alpha;
+  const auto outerClip = _clipPixels;
   if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _alpha *= group->Alpha();
   const auto* graphic = object.Get<Graphic>();
   const auto* mask = object.Get<Mask>();
   const bool isMasking = mask && mask->IsEnabled();
-  const bool isShown = _alpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
-  if (isShown) {
+  const bool isObjectVisible = _alpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
+  if (isObjectVisible) {
     if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage) && MayBeVisible(*graphic))
       PaintGraphic(*graphic);
-    const Graphic* shape = isMasking && mask->UsesImageShape ? graphic : nullptr;
-    const bool isStencil = isMasking && (shape || !_isOverlay);
-    if (isStencil) {
-      PaintMask(object, shape, CanvasShader::Mask);
+    const Graphic* maskShape = isMasking && mask->UsesImageShape ? graphic : nullptr;
+    const bool needsMaskBatches = isMasking && (maskShape || !_isOverlay);
+    if (needsMaskBatches) {
+      PaintMask(object, maskShape, CanvasShader::Mask);
       ++_maskDepth;
     } else if (isMasking) {
       const Rectangle area = RectOf(object).ScreenRectangle();
-      const Vector4 ownClip(area.Minimum, area.Size());
-      _clipPixels = _clipPixels ? Intersection(*_clipPixels, ownClip) : ownClip;
+      const Vector4 maskClip(area.Minimum, area.Size());
+      _clipPixels = _clipPixels ? Intersection(*_clipPixels, maskClip) : maskClip;
     }
     for (SceneObject* child : std::vector(object.Children())) Paint(*child);
-    if (isStencil) {
+    if (needsMaskBatches) {
       --_maskDepth;
-      PaintMask(object, shape, CanvasShader::Unmask);
+      PaintMask(object, maskShape, CanvasShader::Unmask);
     }
   }
-  _alpha = alphaBefore;
-  _clipPixels = clipBefore;
+  _alpha = outerAlpha;
+  _clipPixels = outerClip;
 }
 
 Rectangle PaintedBoundsOf(const Graphic& graphic) {
   const Rectangle area = graphic.PaintedArea(RectOf(graphic.Object()).LocalRectangle());
   const Matrix4& localToWorld = graphic.Object().LocalToWorld();
   const Vector2 centre = Vector2(localToWorld * Vector4(area.Centre(), 0, 1));
-  const Vector2 half = area.Size() / 2.0f;
-  const Vector2 halfExtent =
-      glm::abs(Vector2(localToWorld[0])) * half.x + glm::abs(Vector2(localToWorld[1])) * half.y + THIN_PIXELS;
+  const Vector2 halfSize = area.Size() / 2.0f;
+  const Vector2 halfExtent = glm::abs(Vector2(localToWorld[0])) * halfSize.x +
+                             glm::abs(Vector2(localToWorld[1])) * halfSize.y + THIN_LINE_PIXELS;
   return {centre - halfExtent, centre + halfExtent};
 }
 
@@ -134,15 +134,15 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
     piece.Custom = graphic.CustomMaterial();
     piece.ClipPixels = _clipPixels;
     piece.MaskDepth = _maskDepth;
-    const Rectangle area = AreaOf(piece.Vertices);
+    const Rectangle area = BoundsOf(piece.Vertices);
     Add(std::move(piece), area);
   }
 }
 
 void CanvasPainter::PaintMask(const SceneObject& object, const Graphic* shape, CanvasShader kind) {
-  static const ImageGraphic rectangle;
+  static const ImageGraphic rectangleGraphic;
   std::vector<CanvasBatch> pieces;
-  (shape ? *shape : rectangle).Paint(pieces, object.Get<RectTransform>()->LocalRectangle());
+  (shape ? *shape : rectangleGraphic).Paint(pieces, object.Get<RectTransform>()->LocalRectangle());
   for (CanvasBatch& piece : pieces) {
     for (CanvasVertex& vertex : piece.Vertices) {
       vertex.Position = object.ToWorld(vertex.Position);
@@ -151,7 +151,7 @@ void CanvasPainter::PaintMask(const SceneObject& object, const Graphic* shape, C
     piece.Kind = kind;
     piece.ClipPixels = _clipPixels;
     piece.MaskDepth = _maskDepth;
-    const Rectangle area = AreaOf(piece.Vertices);
+    const Rectangle area = BoundsOf(piece.Vertices);
     Add(std::move(piece), area);
   }
 }
@@ -160,16 +160,18 @@ void CanvasPainter::Add(const std::vector<CanvasBatch>& batches, const Rectangle
   for (const CanvasBatch& batch : batches) Add(batch, area);
 }
 
-// Adds the piece to an earlier batch that it can share, unless a batch painted after that one overlaps the piece.
+// Adds the piece to an earlier batch with the same texture and settings. Starts a new batch if there is none, or if a
+// mask or an overlapping batch comes after it.
 void CanvasPainter::Add(CanvasBatch piece, const Rectangle& area) {
-  const std::size_t first = _batches.size() > MAX_BATCHES_SEARCHED ? _batches.size() - MAX_BATCHES_SEARCHED : 0;
-  for (std::size_t i = _batches.size(); i-- > first && !IsMask(piece);) {
+  const std::size_t firstSearchedBatch =
+      _batches.size() > MAX_BATCHES_SEARCHED ? _batches.size() - MAX_BATCHES_SEARCHED : 0;
+  for (std::size_t i = _batches.size(); i-- > firstSearchedBatch && !IsMask(piece);) {
     CanvasBatch& batch = _batches[i];
     if (IsMask(batch)) break;
     if (CanShareBatch(batch, piece)) {
-      const auto base = static_cast<std::uint32_t>(batch.Vertices.size());
+      const auto firstVertex = static_cast<std::uint32_t>(batch.Vertices.size());
       batch.Vertices.insert(batch.Vertices.end(), piece.Vertices.begin(), piece.Vertices.end());
-      for (const std::uint32_t index : piece.Indices) batch.Indices.push_back(base + index);
+      for (const std::uint32_t index : piece.Indices) batch.Indices.push_back(firstVertex + index);
       _coveredAreas[i].Add(area);
       return;
     }

@@ -10,8 +10,8 @@ namespace plom {
 
 class Graphic;
 
-// The area that a batch covers. Pieces that are added one after another are usually close together, so Overlaps tests
-// them in groups first.
+// The area that a batch covers. Overlaps tests groups of pieces first, as pieces that are added one after another are
+// usually close together.
 class CoveredArea {
  public:
   void Add(const Rectangle& piece);

@@ -21,7 +21,7 @@ class Dropdown : public Selectable {
   void SetValueSilently(int index);
 
   void Open();
-  void Close();  // a tap outside the list or a rotation of the phone closes it as well
+  void Close();  // a tap outside the list or a rotation of the phone closes the list as well
   bool IsOpen() const { return static_cast<bool>(_optionList); }
 
   void OnEveryFrame() override;

@@ -7,25 +7,25 @@ namespace {
 
 void AddQuad(CanvasBatch& piece, const Rectangle& area, const Rectangle& uv, Colour tint = WHITE) {
   if (area.Maximum.x <= area.Minimum.x || area.Maximum.y <= area.Minimum.y) return;
-  const auto first = static_cast<std::uint32_t>(piece.Vertices.size());
+  const auto firstVertex = static_cast<std::uint32_t>(piece.Vertices.size());
   for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)})
     piece.Vertices.push_back(
         {Vector3(glm::mix(area.Minimum, area.Maximum, corner), 0), glm::mix(uv.Minimum, uv.Maximum, corner), tint});
-  for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) piece.Indices.push_back(first + index);
+  for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) piece.Indices.push_back(firstVertex + index);
 }
 
 Rectangle FitInto(const Rectangle& area, const Vector2& imageSize) {
-  const Vector2 size = imageSize * std::min(area.Size().x / imageSize.x, area.Size().y / imageSize.y);
-  return {area.Centre() - size / 2.0f, area.Centre() + size / 2.0f};
+  const Vector2 fittedSize = imageSize * std::min(area.Size().x / imageSize.x, area.Size().y / imageSize.y);
+  return {area.Centre() - fittedSize / 2.0f, area.Centre() + fittedSize / 2.0f};
 }
 
-// Returns how far a local height is from the nearest border between pixels, in local units. Letters on such a border
-// are sharp. Returns 0 if the object is rotated.
+// Returns the signed distance from a local height to the nearest border between two pixels, in local units. Letters are
+// sharp if their baseline is on such a border. Returns 0 if the object is rotated.
 float DistanceToPixelBorder(const SceneObject& object, float localHeight) {
   const Matrix4& localToWorld = object.LocalToWorld();
   if (localToWorld[0][1] != 0 || localToWorld[1][1] <= 0) return 0;
-  const float height = localToWorld[1][1] * localHeight + localToWorld[3][1];
-  return (std::round(height) - height) / localToWorld[1][1];
+  const float pixelHeight = localToWorld[1][1] * localHeight + localToWorld[3][1];
+  return (std::round(pixelHeight) - pixelHeight) / localToWorld[1][1];
 }
 
 // Returns the part of the object's plane that is on the screen, in local units. If the object is rotated, returns an
@@ -58,7 +58,7 @@ Colour Graphic::CombinedTint() const {
 }
 
 void Graphic::SetCustomMaterial(MaterialPtr material) {
-  _material = std::move(material);
+  _customMaterial = std::move(material);
   Invalidate();
 }
 
@@ -72,7 +72,7 @@ void Graphic::CopyTo(Component& copy, const CopyMap& map) const {
   auto& graphic = static_cast<Graphic&>(copy);
   graphic.IsHittable = IsHittable;
   graphic._tint = _tint;
-  graphic._material = _material;
+  graphic._customMaterial = _customMaterial;
 }
 
 void CanvasGroup::SetAlpha(float alpha) {
@@ -104,26 +104,26 @@ void ImageGraphic::SetSprite(Sprite sprite) {
 void ImageGraphic::SetFill(FillMethod method, float amount, bool clockwise) {
   _fillMethod = method;
   _fillAmount = std::clamp(amount, 0.0f, 1.0f);
-  _clockwise = clockwise;
+  _isFillClockwise = clockwise;
   Invalidate();
 }
 
 void ImageGraphic::SetPreserveAspect(bool preserve) {
-  _preserveAspect = preserve;
+  _preservesAspect = preserve;
   Invalidate();
 }
 
 void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
-  _uv = uv;
+  _uvRectangle = uv;
   Invalidate();
 }
 
 void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& fullArea) const {
   CanvasBatch piece;
   piece.Picture = _sprite.Image;
-  const bool isFitted = _preserveAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
+  const bool isFitted = _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
   Rectangle area = isFitted ? FitInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
-  Rectangle uv = _uv;
+  Rectangle uv = _uvRectangle;
   switch (_fillMethod) {
     case FillMethod::Radial: PaintRadial(piece, area); break;
     case FillMethod::Horizontal:
@@ -146,15 +146,16 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& full
 }
 
 void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const {
-  const Vector2 pixels(_sprite.Image->Width(), _sprite.Image->Height());
+  const Vector2 imageSize(_sprite.Image->Width(), _sprite.Image->Height());
   const Vector4 border = _sprite.BorderPixels / _sprite.PixelsPerUnit;
   // If two opposite borders do not fit into the area, both shrink by the same ratio.
-  const Vector2 ratio =
+  const Vector2 shrinkRatio =
       glm::min(Vector2(1), area.Size() / glm::max(Vector2(border.x + border.z, border.y + border.w), Vector2(1e-6f)));
-  const std::array<Vector2, 4> positions{area.Minimum, area.Minimum + Vector2(border.x, border.y) * ratio,
-                                         area.Maximum - Vector2(border.z, border.w) * ratio, area.Maximum};
-  const std::array<Vector2, 4> uvs{Vector2(0), Vector2(_sprite.BorderPixels.x, _sprite.BorderPixels.y) / pixels,
-                                   1.0f - Vector2(_sprite.BorderPixels.z, _sprite.BorderPixels.w) / pixels, Vector2(1)};
+  const std::array<Vector2, 4> positions{area.Minimum, area.Minimum + Vector2(border.x, border.y) * shrinkRatio,
+                                         area.Maximum - Vector2(border.z, border.w) * shrinkRatio, area.Maximum};
+  const std::array<Vector2, 4> uvs{Vector2(0), Vector2(_sprite.BorderPixels.x, _sprite.BorderPixels.y) / imageSize,
+                                   1.0f - Vector2(_sprite.BorderPixels.z, _sprite.BorderPixels.w) / imageSize,
+                                   Vector2(1)};
   for (std::size_t y = 0; y < 3; ++y)
     for (std::size_t x = 0; x < 3; ++x)
       AddQuad(piece, {{positions[x].x, positions[y].y}, {positions[x + 1].x, positions[y + 1].y}},
@@ -163,21 +164,21 @@ void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const 
 
 // Paints a sector of the image, as triangles round its centre. The sector starts at the top.
 void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const {
-  constexpr int STEPS = 64;
-  const int steps = static_cast<int>(std::ceil(STEPS * _fillAmount));
-  const auto vertexAt = [&](float ratio) {
-    const float angle = 2 * std::numbers::pi_v<float> * ratio * (_clockwise ? 1.0f : -1.0f);
+  constexpr int STEPS_PER_TURN = 64;
+  const int steps = static_cast<int>(std::ceil(STEPS_PER_TURN * _fillAmount));
+  const auto vertexAt = [&](float turnRatio) {
+    const float angle = 2 * std::numbers::pi_v<float> * turnRatio * (_isFillClockwise ? 1.0f : -1.0f);
     Vector2 direction(std::sin(angle), std::cos(angle));
-    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // to the edge of the square
-    const Vector2 position = direction * 0.5f + 0.5f;
-    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, position), 0),
-                        glm::mix(_uv.Minimum, _uv.Maximum, position), WHITE};
+    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // extends the vector to the edge of a square
+    const Vector2 positionInSquare = direction * 0.5f + 0.5f;
+    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, positionInSquare), 0),
+                        glm::mix(_uvRectangle.Minimum, _uvRectangle.Maximum, positionInSquare), WHITE};
   };
-  piece.Vertices.push_back({Vector3(area.Centre(), 0), _uv.Centre(), WHITE});
+  piece.Vertices.push_back({Vector3(area.Centre(), 0), _uvRectangle.Centre(), WHITE});
   for (int i = 0; i <= steps; ++i) {
-    piece.Vertices.push_back(vertexAt(std::min(static_cast<float>(i) / STEPS, _fillAmount)));
-    const auto last = static_cast<std::uint32_t>(piece.Vertices.size()) - 1;
-    if (i > 0) piece.Indices.insert(piece.Indices.end(), {0, last - 1, last});
+    piece.Vertices.push_back(vertexAt(std::min(static_cast<float>(i) / STEPS_PER_TURN, _fillAmount)));
+    const auto lastVertex = static_cast<std::uint32_t>(piece.Vertices.size()) - 1;
+    if (i > 0) piece.Indices.insert(piece.Indices.end(), {0, lastVertex - 1, lastVertex});
   }
 }
 
@@ -187,9 +188,9 @@ void ImageGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   image._sprite = _sprite;
   image._fillMethod = _fillMethod;
   image._fillAmount = _fillAmount;
-  image._clockwise = _clockwise;
-  image._preserveAspect = _preserveAspect;
-  image._uv = _uv;
+  image._isFillClockwise = _isFillClockwise;
+  image._preservesAspect = _preservesAspect;
+  image._uvRectangle = _uvRectangle;
 }
 
 void TextGraphic::SetText(std::string text) {
@@ -220,9 +221,9 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   const bool isScreenSpace = canvas && canvas->IsScreenSpace();
   const Rectangle visibleArea = VisibleLocalArea(Object());
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
-    const Vector2 corner =
+    const Vector2 glyphOrigin =
         area.Minimum + Vector2(0, isScreenSpace ? DistanceToPixelBorder(Object(), area.Minimum.y + glyph.Baseline) : 0);
-    const Rectangle glyphArea{corner + glyph.Minimum, corner + glyph.Maximum};
+    const Rectangle glyphArea{glyphOrigin + glyph.Minimum, glyphOrigin + glyph.Maximum};
     if (!isScreenSpace || visibleArea.Overlaps(glyphArea))  // skips letters outside the screen: texts may be long
       AddQuad(piece, glyphArea, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
   }
@@ -238,8 +239,9 @@ Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
   const float width = _format.Wrap && rect ? rect->Size().x : 0;
   if (_preferredSize.x >= 0 && width == _widthForPreferredSize) return _preferredSize;
-  const Vector2 inOneLine = MeasureText(_text, _format, 0);
-  _preferredSize = {inOneLine.x, width > 0 && width < inOneLine.x ? MeasureText(_text, _format, width).y : inOneLine.y};
+  const Vector2 sizeInOneLine = MeasureText(_text, _format, 0);
+  _preferredSize = {sizeInOneLine.x,
+                    width > 0 && width < sizeInOneLine.x ? MeasureText(_text, _format, width).y : sizeInOneLine.y};
   _widthForPreferredSize = width;
   return _preferredSize;
 }

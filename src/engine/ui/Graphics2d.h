@@ -22,17 +22,18 @@ class Graphic : public Component {
   // Sets a second tint for the state of a widget, such as pressed or disabled. Both tints are multiplied.
   void SetStateTint(Colour tint);
   Colour CombinedTint() const;
-  const MaterialPtr& CustomMaterial() const { return _material; }
+  const MaterialPtr& CustomMaterial() const { return _customMaterial; }
   void SetCustomMaterial(MaterialPtr material);
 
   // Makes the canvas paint again. All setters call it.
   void Invalidate() { Object().SubtreeChanged(); }
   // Adds triangles in canvas units, relative to the pivot. The area is the graphic's rectangle.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
-  // Returns the area that Paint may cover. If it is not visible, Paint is not called.
+  // Returns the area that Paint may cover. On overlays, Paint is not called if this area is not visible.
   virtual Rectangle PaintedArea(const Rectangle& area) const { return area; }
   virtual bool Hits(const Vector2& localPoint) const;  // by default, true in its rectangle
-  // Returns the size that shows everything at the current width. Negative if there is no preferred size.
+  // Returns the size that the complete content needs. Texts return their width without wrapping, and their height at
+  // the current width. Negative if the graphic has no preferred size.
   virtual Vector2 PreferredSize() const { return Vector2(-1); }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -40,10 +41,10 @@ class Graphic : public Component {
  private:
   Colour _tint = WHITE;
   Colour _stateTint = WHITE;
-  MaterialPtr _material;
+  MaterialPtr _customMaterial;
 };
 
-// Makes an object and all its children transparent or disabled.
+// Makes an object and all its children transparent, or disables them.
 class CanvasGroup : public Component {
  public:
   bool Interactable = true;
@@ -57,7 +58,7 @@ class CanvasGroup : public Component {
   float _alpha = 1;
 };
 
-// Clips its children to its rectangle, or to the shape of its own image.
+// Clips the object's children to its rectangle or, if UsesImageShape is true, to the shape of its image.
 class Mask : public Component {
  public:
   bool UsesImageShape = false;
@@ -97,9 +98,9 @@ class ImageGraphic : public Graphic {
   Sprite _sprite;
   FillMethod _fillMethod = FillMethod::None;
   float _fillAmount = 1;
-  bool _clockwise = true;
-  bool _preserveAspect = false;
-  Rectangle _uv{{0, 0}, {1, 1}};
+  bool _isFillClockwise = true;
+  bool _preservesAspect = false;
+  Rectangle _uvRectangle{{0, 0}, {1, 1}};
 };
 
 class TextGraphic : public Graphic {
@@ -125,8 +126,8 @@ class TextGraphic : public Graphic {
   mutable float _widthForPreferredSize = 0;
 };
 
-// Draws any triangles, in canvas units relative to the pivot. HitTest, if it is set, replaces the test of the
-// rectangle.
+// Draws any triangles, in canvas units relative to the pivot. If HitTest is set, it decides whether a touch hits the
+// graphic. Otherwise, the whole rectangle can be hit.
 class MeshGraphic : public Graphic {
  public:
   std::function<bool(const Vector2& localPoint)> HitTest;

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
+std::vector<SceneObject*> ChildrenInLayout(const SceneObject& object) {
   std::vector<SceneObject*> children;
   for (SceneObject* child : object.Children()) {
     const auto* element = child->Get<LayoutElement>();
@@ -20,15 +20,16 @@ std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
 void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size) {
   RectTransform& rect = RectOf(child);
   const Vector2 upperLeft(0, 1);
-  const Vector2 anchored = Vector2(position.x, -position.y) + size * (rect.Pivot() - upperLeft);
+  const Vector2 anchoredPosition = Vector2(position.x, -position.y) + size * (rect.Pivot() - upperLeft);
   if (rect.AnchorMin() != upperLeft || rect.AnchorMax() != upperLeft) rect.SetAnchors(upperLeft, upperLeft);
   if (rect.SizeDelta() != size) rect.SetSizeByLayout(size);
-  if (rect.AnchoredPosition() != anchored) rect.SetAnchoredPosition(anchored);
+  if (rect.AnchoredPosition() != anchoredPosition) rect.SetAnchoredPosition(anchoredPosition);
 }
 
+// Returns (0, 0) for the upper left corner, (0.5, 0.5) for the centre and (1, 1) for the lower right corner.
 Vector2 AlignmentRatio(TextAlignment alignment) {
   const int index = static_cast<int>(alignment);
-  return Vector2(index % 3, index / 3) / 2.0f;  // y down
+  return Vector2(index % 3, index / 3) / 2.0f;
 }
 
 }  // namespace
@@ -45,8 +46,8 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
                                                : Vector2(-1);
   Vector2 size(0);
   for (int axis = 0; axis < 2; ++axis) {
-    const float preferred = element ? element->PreferredSize[axis] : -1;
-    size[axis] = preferred >= 0           ? preferred
+    const float preferredLength = element ? element->PreferredSize[axis] : -1;
+    size[axis] = preferredLength >= 0     ? preferredLength
                  : contentSize[axis] >= 0 ? contentSize[axis]
                  : rect                   ? rect->SizeBeforeLayout()[axis]
                                           : 0;
@@ -67,11 +68,11 @@ void LayoutElement::CopyTo(Component& copy, const CopyMap& map) const {
 Vector2 ListLayout::PreferredSize() const {
   const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
   Vector2 size(0);
-  const auto children = PlacedChildren(Object());
+  const auto children = ChildrenInLayout(Object());
   for (const SceneObject* child : children) {
-    const Vector2 preferred = PreferredSizeOf(*child);
-    size[mainAxis] += preferred[mainAxis];
-    size[crossAxis] = std::max(size[crossAxis], preferred[crossAxis]);
+    const Vector2 preferredSize = PreferredSizeOf(*child);
+    size[mainAxis] += preferredSize[mainAxis];
+    size[crossAxis] = std::max(size[crossAxis], preferredSize[crossAxis]);
   }
   if (!children.empty()) size[mainAxis] += Spacing * static_cast<float>(children.size() - 1);
   return size + Inside.Total();
@@ -79,44 +80,44 @@ Vector2 ListLayout::PreferredSize() const {
 
 void ListLayout::PlaceChildren() const {
   const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
-  const bool controls[2]{ControlsWidth, ControlsHeight}, expands[2]{ExpandsWidth, ExpandsHeight};
-  const auto children = PlacedChildren(Object());
+  const bool controlsAxis[2]{ControlsWidth, ControlsHeight}, expandsAxis[2]{ExpandsWidth, ExpandsHeight};
+  const auto children = ChildrenInLayout(Object());
   const Vector2 availableSize = Object().Get<RectTransform>()->Size() - Inside.Total();
 
-  std::vector<Vector2> sizes;
-  const float spacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
-  float usedLength = spacing;
+  std::vector<Vector2> childSizes;
+  const float totalSpacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
+  float usedLength = totalSpacing;
   float totalFlexibility = 0;
-  const auto flexibility = [&](const SceneObject& child) {
+  const auto flexibilityOf = [&](const SceneObject& child) {
     const auto* element = child.Get<LayoutElement>();
-    return std::max(element ? element->FlexibleSize[mainAxis] : 0, expands[mainAxis] ? 1.0f : 0.0f);
+    return std::max(element ? element->FlexibleSize[mainAxis] : 0, expandsAxis[mainAxis] ? 1.0f : 0.0f);
   };
   for (SceneObject* child : children) {
     const Vector2 currentSize = RectOf(*child).Size();
     // Sets the width first, because the height of a text depends on it.
-    if (controls[crossAxis] && crossAxis == 0 && currentSize.x != availableSize.x)
+    if (controlsAxis[crossAxis] && crossAxis == 0 && currentSize.x != availableSize.x)
       PlaceChild(*child, Vector2(0), {availableSize.x, currentSize.y});
-    const Vector2 preferred = PreferredSizeOf(*child);
-    Vector2 size;
-    size[mainAxis] = controls[mainAxis] ? preferred[mainAxis] : currentSize[mainAxis];
-    size[crossAxis] = controls[crossAxis] ? availableSize[crossAxis] : currentSize[crossAxis];
-    sizes.push_back(size);
-    usedLength += size[mainAxis];
-    totalFlexibility += flexibility(*child);
+    const Vector2 preferredSize = PreferredSizeOf(*child);
+    Vector2 childSize;
+    childSize[mainAxis] = controlsAxis[mainAxis] ? preferredSize[mainAxis] : currentSize[mainAxis];
+    childSize[crossAxis] = controlsAxis[crossAxis] ? availableSize[crossAxis] : currentSize[crossAxis];
+    childSizes.push_back(childSize);
+    usedLength += childSize[mainAxis];
+    totalFlexibility += flexibilityOf(*child);
   }
   const float remainingLength = availableSize[mainAxis] - usedLength;
   const Vector2 alignment = AlignmentRatio(ChildAlignment);
-  float offset = totalFlexibility > 0 ? 0 : std::max(remainingLength, 0.0f) * alignment[mainAxis];
+  float childOffset = totalFlexibility > 0 ? 0 : std::max(remainingLength, 0.0f) * alignment[mainAxis];
   for (std::size_t i = 0; i < children.size(); ++i) {
     if (totalFlexibility > 0 && remainingLength > 0)
-      sizes[i][mainAxis] += remainingLength * flexibility(*children[i]) / totalFlexibility;
-    if (remainingLength < 0 && controls[mainAxis] && usedLength > spacing)
-      sizes[i][mainAxis] *= std::max(0.0f, (availableSize[mainAxis] - spacing) / (usedLength - spacing));
+      childSizes[i][mainAxis] += remainingLength * flexibilityOf(*children[i]) / totalFlexibility;
+    if (remainingLength < 0 && controlsAxis[mainAxis] && usedLength > totalSpacing)
+      childSizes[i][mainAxis] *= std::max(0.0f, (availableSize[mainAxis] - totalSpacing) / (usedLength - totalSpacing));
     Vector2 position(Inside.Left, Inside.Top);
-    position[mainAxis] += offset;
-    position[crossAxis] += (availableSize[crossAxis] - sizes[i][crossAxis]) * alignment[crossAxis];
-    PlaceChild(*children[i], position, sizes[i]);
-    offset += sizes[i][mainAxis] + Spacing;
+    position[mainAxis] += childOffset;
+    position[crossAxis] += (availableSize[crossAxis] - childSizes[i][crossAxis]) * alignment[crossAxis];
+    PlaceChild(*children[i], position, childSizes[i]);
+    childOffset += childSizes[i][mainAxis] + Spacing;
   }
 }
 
@@ -139,7 +140,7 @@ int GridLayout::ColumnCountFor(float width) const {
 }
 
 Vector2 GridLayout::PreferredSize() const {
-  const auto count = static_cast<int>(PlacedChildren(Object()).size());
+  const auto count = static_cast<int>(ChildrenInLayout(Object()).size());
   const int columns = ColumnCountFor(Object().Get<RectTransform>()->Size().x);
   const int rows = (count + columns - 1) / columns;
   return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) +
@@ -149,15 +150,15 @@ Vector2 GridLayout::PreferredSize() const {
 void GridLayout::PlaceChildren() const {
   const Vector2 size = Object().Get<RectTransform>()->Size();
   const int columns = ColumnCountFor(size.x);
-  const auto children = PlacedChildren(Object());
-  Vector2 cell = CellSize;
-  if (StretchesCells) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
+  const auto children = ChildrenInLayout(Object());
+  Vector2 cellSize = CellSize;
+  if (StretchesCells) cellSize.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
   const int columnsUsed = std::min(columns, static_cast<int>(children.size()));
-  const float usedWidth = static_cast<float>(columnsUsed) * (cell.x + Spacing.x) - Spacing.x;
-  const float start = Inside.Left + (size.x - Inside.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
+  const float usedWidth = static_cast<float>(columnsUsed) * (cellSize.x + Spacing.x) - Spacing.x;
+  const float firstColumnX = Inside.Left + (size.x - Inside.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
     PlaceChild(*children[static_cast<std::size_t>(i)],
-               Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (cell + Spacing), cell);
+               Vector2(firstColumnX, Inside.Top) + Vector2(i % columns, i / columns) * (cellSize + Spacing), cellSize);
 }
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
@@ -172,8 +173,8 @@ void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 Vector2 TextRowLayout::PreferredSize() const {
-  const float margins = -RectOf(Text->Object()).SizeDelta().y;
-  return {-1, std::max(RectOf(Object()).SizeBeforeLayout().y, Text->PreferredSize().y + margins)};
+  const float textMargins = -RectOf(Text->Object()).SizeDelta().y;
+  return {-1, std::max(RectOf(Object()).SizeBeforeLayout().y, Text->PreferredSize().y + textMargins)};
 }
 
 void TextRowLayout::CopyTo(Component& copy, const CopyMap& map) const {
@@ -187,8 +188,8 @@ void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<ContentFitter&>(copy).FitsHeight = FitsHeight;
 }
 
-// First, layouts set the widths of their children, from parents to children. Then ContentFitters set the heights that
-// the children need, from children to parents. After a change, a second pass corrects sizes that depend on both.
+// First, layouts set the sizes of their children, from parents to children. Then ContentFitters adapt sizes to the
+// content, from children to parents. If anything has changed, a second pass corrects sizes that depend on each other.
 void LayOutNow(SceneObject& object) {
   const std::function<void(SceneObject&)> layOut = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;
@@ -200,11 +201,11 @@ void LayOutNow(SceneObject& object) {
     const auto* fitter = node.Get<ContentFitter>();
     if (!fitter || !fitter->IsEnabled()) return;
     RectTransform& rect = RectOf(node);
-    const Vector2 preferred = PreferredSizeOf(node);
-    const Vector2 anchoredSize = rect.Size() - rect.SizeDelta();
-    const Vector2 size(fitter->FitsWidth ? preferred.x - anchoredSize.x : rect.SizeDelta().x,
-                       fitter->FitsHeight ? preferred.y - anchoredSize.y : rect.SizeDelta().y);
-    if (size != rect.SizeDelta()) rect.SetSizeByLayout(size);
+    const Vector2 preferredSize = PreferredSizeOf(node);
+    const Vector2 sizeFromAnchors = rect.Size() - rect.SizeDelta();
+    const Vector2 sizeDelta(fitter->FitsWidth ? preferredSize.x - sizeFromAnchors.x : rect.SizeDelta().x,
+                            fitter->FitsHeight ? preferredSize.y - sizeFromAnchors.y : rect.SizeDelta().y);
+    if (sizeDelta != rect.SizeDelta()) rect.SetSizeByLayout(sizeDelta);
     if (hasLayout && node.SubtreeVersion() != versionBefore) layout->PlaceChildren();
   };
   const std::uint32_t versionBefore = object.SubtreeVersion();

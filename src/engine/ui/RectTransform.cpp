@@ -80,8 +80,8 @@ Rectangle RectTransform::LocalRectangle() const {
 }
 
 Vector2 RectTransform::AnchorPoint(const RectTransform& parent) const {
-  const Rectangle area = parent.LocalRectangle();
-  return area.Minimum + area.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
+  const Rectangle parentArea = parent.LocalRectangle();
+  return parentArea.Minimum + parentArea.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
 }
 
 // Sets x and y of the object from the rectangle. Its z, rotation and scale stay as they are.
@@ -91,13 +91,13 @@ void RectTransform::PlaceObject() const {
   const Vector2 anchor = AnchorPoint(*parent);
   if (_anchorAtLastPlacement == anchor) return;
   _anchorAtLastPlacement = anchor;
-  _isPlacing = true;
+  _isPlacingObject = true;
   Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
-  _isPlacing = false;
+  _isPlacingObject = false;
 }
 
 void RectTransform::OnObjectPlaced() {
-  if (_isPlacing) return;
+  if (_isPlacingObject) return;
   if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return;
   const RectTransform* parent = ParentRect();
   const Vector2 anchor = parent ? AnchorPoint(*parent) : Vector2(0);
@@ -134,7 +134,7 @@ void RectTransform::PlaceChildren() const {
     const auto* rect = child->Get<RectTransform>();
     if (!rect) continue;
     rect->PlaceObject();
-    if (rect->_anchorMin != rect->_anchorMax) rect->PlaceChildren();  // its size has changed as well
+    if (rect->_anchorMin != rect->_anchorMax) rect->PlaceChildren();  // the child's size has changed as well
   }
 }
 

@@ -48,8 +48,8 @@ class RectTransform : public Component {
   const Vector2& SizeBeforeLayout() const { return _sizeBeforeLayout; }
   // Fills the parent except for these margins.
   RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
-  // Gives it a fixed size at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the top right. The same
-  // point of this rectangle becomes its pivot.
+  // Sets a fixed size, and puts the rectangle at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the
+  // top right. The same point of this rectangle becomes its pivot.
   RectTransform& Place(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
 
   Vector2 Size() const;
@@ -62,8 +62,8 @@ class RectTransform : public Component {
   void OnObjectPlaced() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Update the position of the object, either with all its ancestors or alone. WorldCorners and ScreenRectangle do this
-  // themselves.
+  // Update the position of the object. PlaceWithParents updates all ancestors first. WorldCorners and ScreenRectangle
+  // call PlaceWithParents themselves.
   void PlaceWithParents() const;
   void PlaceObject() const;
 
@@ -82,7 +82,7 @@ class RectTransform : public Component {
   Vector2 _sizeBeforeLayout{100};
   // The anchor in the parent's frame at the last update of the position. std::nullopt if an update is necessary.
   mutable std::optional<Vector2> _anchorAtLastPlacement;
-  mutable bool _isPlacing = false;
+  mutable bool _isPlacingObject = false;
 };
 
 // Returns the RectTransform of an object, and adds it if there is none.

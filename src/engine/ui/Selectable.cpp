@@ -30,7 +30,7 @@ void Selectable::OnEnabled() {
 
 void Selectable::OnEveryFrame() {
   if (IsSelected() && Pointers().empty() && PressedPointerCount() > 0) selectedWidget = nullptr;
-  UpdateColour();  // a CanvasGroup above or a colour may have changed
+  UpdateColour();  // a CanvasGroup around the widget or a colour may have changed
 }
 
 void Selectable::OnPressed(const PointerEvent&) {
@@ -66,14 +66,16 @@ void Selectable::UpdateColour() {
   const Colour newColour = StateColour();
   if (_currentColour == newColour) return;
   const double now = CurrentClock().FrameSeconds();
-  if (!_currentColour || newColour != _fadeEnd) {
-    _fadeStart = _currentColour.value_or(newColour);
-    _fadeEnd = newColour;
-    _fadeStartSeconds = now;
+  if (!_currentColour || newColour != _fadeEndColour) {
+    _fadeStartColour = _currentColour.value_or(newColour);
+    _fadeEndColour = newColour;
+    _fadeStartedAt = now;
   }
-  const auto seconds = static_cast<float>(now - _fadeStartSeconds);
-  _currentColour = seconds < FadeSeconds ? Mix(_fadeStart, _fadeEnd, seconds / FadeSeconds) : newColour;
-  if (Graphic* target = Target ? Target.Get() : Object().Get<Graphic>()) target->SetStateTint(*_currentColour);
+  const auto fadingSeconds = static_cast<float>(now - _fadeStartedAt);
+  _currentColour =
+      fadingSeconds < FadeSeconds ? Mix(_fadeStartColour, _fadeEndColour, fadingSeconds / FadeSeconds) : newColour;
+  if (Graphic* colouredGraphic = Target ? Target.Get() : Object().Get<Graphic>())
+    colouredGraphic->SetStateTint(*_currentColour);
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {

@@ -35,7 +35,7 @@ void Toggle::OnEnabled() {
 }
 
 void Toggle::OnClicked() {
-  const bool mustStayOn = _isOn && _group && !_group->AllowsNone;
+  const bool mustStayOn = _isOn && _group && !_group->AllowsAllOff;
   if (!mustStayOn) SetOn(!_isOn);
 }
 
@@ -54,7 +54,7 @@ void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
 
 void ToggleGroup::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<ToggleGroup&>(copy).AllowsNone = AllowsNone;
+  static_cast<ToggleGroup&>(copy).AllowsAllOff = AllowsAllOff;
 }
 
 }  // namespace plom

@@ -6,45 +6,45 @@ namespace plom {
 namespace {
 
 constexpr Vector2 WIDGET_SIZE{200, TOUCH_SIZE};
-constexpr float MARGIN = 12;
+constexpr float TEXT_MARGIN = 12;
 
-TexturePtr MakeDisc() {
-  constexpr int SIZE = 64;
-  Image image(SIZE, SIZE);
-  for (int y = 0; y < SIZE; ++y)
-    for (int x = 0; x < SIZE; ++x) {
-      const float distanceInside = SIZE / 2.0f - glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(distanceInside + 0.5f, 0.0f, 1.0f)));  // a soft edge
+TexturePtr CreateDiscTexture() {
+  constexpr int DISC_PIXELS = 64;
+  Image image(DISC_PIXELS, DISC_PIXELS);
+  for (int y = 0; y < DISC_PIXELS; ++y)
+    for (int x = 0; x < DISC_PIXELS; ++x) {
+      const float distanceInsideEdge = DISC_PIXELS / 2.0f - glm::length(Vector2(x, y) + 0.5f - DISC_PIXELS / 2.0f);
+      image.Set(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // a soft edge
     }
   return std::make_shared<Texture>(std::move(image));
 }
 
-const TexturePtr& Disc() {
-  static const TexturePtr disc = MakeDisc();
+const TexturePtr& DiscTexture() {
+  static const TexturePtr disc = CreateDiscTexture();
   return disc;
 }
 
-// A check mark of two strokes, because the fonts have none.
+// Draws a check mark of two strokes, because the fonts have no such character.
 MeshGraphic& AddCheckmark(SceneObject& box) {
-  auto& mark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
-  RectOf(mark.Object()).Stretch();
+  auto& checkmark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
+  RectOf(checkmark.Object()).Stretch();
   const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  mark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
-                     vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
-                    {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
-  mark.SetTint(ACCENT_COLOUR);
-  mark.IsHittable = false;
-  return mark;
+  checkmark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
+                          vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
+                         {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
+  checkmark.SetTint(ACCENT_COLOUR);
+  checkmark.IsHittable = false;
+  return checkmark;
 }
 
 }  // namespace
 
 Sprite RoundedSprite(float radius) {
-  const float half = static_cast<float>(Disc()->Width()) / 2;
-  return {Disc(), Vector4(half), half / radius};
+  const float halfWidth = static_cast<float>(DiscTexture()->Width()) / 2;
+  return {DiscTexture(), Vector4(halfWidth), halfWidth / radius};
 }
 
-Sprite DiscSprite() { return {Disc()}; }
+Sprite DiscSprite() { return {DiscTexture()}; }
 
 SceneObject& AddRectangle(SceneObject& parent, std::string name) {
   SceneObject& object = *SceneObject::Create(std::move(name), &parent);
@@ -74,7 +74,7 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
   auto& text = AddText(image.Object(), "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(text.Object()).Stretch(MARGIN / 2, MARGIN / 2, MARGIN / 2, MARGIN / 2);
+  RectOf(text.Object()).Stretch(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
   image.Object().Add<TextRowLayout>().Text = &text;
   return image.Object().Add<Button>();
 }
@@ -86,13 +86,13 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   auto& box = AddImage(object, "Box", FIELD_COLOUR);
   box.SetSprite(RoundedSprite(5));
   RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
-  MeshGraphic& mark = AddCheckmark(box.Object());
+  MeshGraphic& checkmark = AddCheckmark(box.Object());
   auto& text = AddText(object, "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-  RectOf(text.Object()).Stretch(26 + MARGIN, 0, 0, 0);
+  RectOf(text.Object()).Stretch(26 + TEXT_MARGIN, 0, 0, 0);
   auto& toggle = object.Add<Toggle>();
   toggle.Target = &box;
-  toggle.Checkmark = &mark;
+  toggle.Checkmark = &checkmark;
   toggle.SetOnSilently(false);
   return toggle;
 }
@@ -110,16 +110,16 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
                : rect.SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
   };
   addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
-  SceneObject& filled = AddRectangle(object, "Filled");
-  RectOf(filled).Stretch();
-  addTrack(filled, "Bar", ACCENT_COLOUR);
+  SceneObject& filledPart = AddRectangle(object, "Filled");
+  RectOf(filledPart).Stretch();
+  addTrack(filledPart, "Bar", ACCENT_COLOUR);
   auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
   handle.SetSprite(DiscSprite());
   RectOf(handle.Object()).SetSizeDelta({24, 24});
   auto& slider = object.Add<Slider>();
   slider.Target = &handle;
   slider.Handle = &RectOf(handle.Object());
-  slider.FillArea = &RectOf(filled);
+  slider.FillArea = &RectOf(filledPart);
   slider.Direction = direction;
   slider.SetValueSilently(0);
   return slider;
@@ -135,7 +135,7 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
                         .Tint = TEXT_COLOUR,
                         .Wrap = false,
                         .Overflow = TextFormat::TextOverflow::Ellipsis});
-  RectOf(text.Object()).Stretch(MARGIN, 0, 36, 0);
+  RectOf(text.Object()).Stretch(TEXT_MARGIN, 0, 36, 0);
   auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
   arrow.SetTint(HINT_COLOUR);
@@ -152,15 +152,15 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   auto& image = AddImage(parent, std::move(name), FIELD_COLOUR);
   image.SetSprite(RoundedSprite());
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  SceneObject& window = AddRectangle(image.Object(), "Window");
-  RectOf(window).Stretch(MARGIN, 4, MARGIN, 4);
-  window.Add<Mask>();
+  SceneObject& textWindow = AddRectangle(image.Object(), "Window");
+  RectOf(textWindow).Stretch(TEXT_MARGIN, 4, TEXT_MARGIN, 4);
+  textWindow.Add<Mask>();
   TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
-  auto& text = AddText(window, "Text", "", format);
+  auto& text = AddText(textWindow, "Text", "", format);
   RectOf(text.Object()).Stretch();
   format.Tint = HINT_COLOUR;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  auto& hint = AddText(window, "Placeholder", std::move(placeholder), format);
+  auto& hint = AddText(textWindow, "Placeholder", std::move(placeholder), format);
   RectOf(hint.Object()).Stretch();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
@@ -183,12 +183,12 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   auto& scroll = background.Object().Add<ScrollView>();
   scroll.Viewport = &RectOf(background.Object());
   scroll.Content = &RectOf(content);
-  SceneObject& bar = AddRectangle(background.Object(), "Scrollbar");
-  RectOf(bar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
-  auto& handle = AddImage(bar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
+  SceneObject& scrollbar = AddRectangle(background.Object(), "Scrollbar");
+  RectOf(scrollbar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
+  auto& handle = AddImage(scrollbar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
   handle.SetSprite(RoundedSprite(2));
   handle.IsHittable = false;
-  scroll.VerticalScrollbar = &bar.Add<Scrollbar>();
+  scroll.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
   scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
   handle.Object().SetActive(false);  // until the list is longer than its window
   return scroll;

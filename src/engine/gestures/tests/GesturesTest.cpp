@@ -26,10 +26,10 @@ class TouchGestures : public ::testing::Test {
 };
 
 TEST_F(TouchGestures, CountsTapsOnChildObjects) {
-  std::vector<int> counts;
+  std::vector<int> tapCounts;
   const auto token = Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent& event, int count) {
     EXPECT_EQ(event.Hit.Target, Box);
-    counts.push_back(count);
+    tapCounts.push_back(count);
   });
   Rig.Tap(SCREEN_CENTRE);
   Rig.Tap(SCREEN_CENTRE);
@@ -39,18 +39,18 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(3);  // a press of any length counts as a tap
   Rig.Lift(SCREEN_CENTRE);
-  Rig.Tap({10, 10});  // next to the box
+  Rig.Tap({10, 10});  // beside the box, so not counted
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(50, 0));
   Rig.Lift(SCREEN_CENTRE);  // no tap, as the pointer had moved too far away
-  EXPECT_EQ(counts, (std::vector{1, 2, 1, 1}));
+  EXPECT_EQ(tapCounts, (std::vector{1, 2, 1, 1}));
 }
 
 TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
-  int count = 0, drags = 0;
+  int lastTapCount = 0, startedDrags = 0;
   const auto tokens =
-      std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { count = taps; }),
-                  Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++drags; })};
+      std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { lastTapCount = taps; }),
+                  Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++startedDrags; })};
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     const auto dragBy = [&](float millimetres) {
@@ -58,7 +58,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
       Rig.Press(SCREEN_CENTRE);
       Rig.MoveTo(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
       Rig.Lift(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      return std::pair(std::exchange(count, 0), std::exchange(drags, 0));
+      return std::pair(std::exchange(lastTapCount, 0), std::exchange(startedDrags, 0));
     };
     EXPECT_EQ(dragBy(1.5f), std::pair(1, 0)) << pixelsPerMillimetre;
     EXPECT_EQ(dragBy(1.7f), std::pair(0, 1)) << pixelsPerMillimetre;
@@ -66,7 +66,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
       Rig.Wait(1);
       Rig.Tap(SCREEN_CENTRE);
       Rig.Tap(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      return std::exchange(count, 0);
+      return std::exchange(lastTapCount, 0);
     };
     EXPECT_EQ(tapTwice(3), 2) << pixelsPerMillimetre;
     EXPECT_EQ(tapTwice(3.4f), 1) << pixelsPerMillimetre;
@@ -75,7 +75,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
 
 TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
   auto& tap = Box->Add<TapGesture>();
-  tap.MaximumMillimetres = 100;
+  tap.MoveToleranceMillimetres = 100;
   auto& drag = Parent->Add<TransformGesture>();
   int taps = 0, completedDrags = 0;
   Vector2 movedPixels(0);
@@ -104,34 +104,34 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
 }
 
 // If the start of a drag is reported, its end must be reported, too, no matter when a listener cancels the gesture.
-TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
-  for (const int cancelAt : {0, 1, 2, 3}) {
+TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
+  for (const int cancelMoment : {0, 1, 2, 3}) {
     auto& tap = Box->Add<TapGesture>();
     auto& drag = Box->Add<TransformGesture>();
-    tap.MaximumMillimetres = 100;
-    int starts = 0, ends = 0;
+    tap.MoveToleranceMillimetres = 100;
+    int startedDrags = 0, completedDrags = 0;
     GestureState lastState = GestureState::Idle;
     const auto tokens = std::vector{
         tap.StateChanged.Subscribe([&](GestureState now, GestureState) {
-          if (cancelAt == 0 && now == GestureState::Cancelled) drag.Cancel();
+          if (cancelMoment == 0 && now == GestureState::Cancelled) drag.Cancel();
         }),
         drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
           lastState = now;
-          if ((cancelAt == 1 && now == GestureState::Began) || (cancelAt == 2 && now == GestureState::Changed))
+          if ((cancelMoment == 1 && now == GestureState::Began) || (cancelMoment == 2 && now == GestureState::Changed))
             drag.Cancel();
         }),
         drag.TransformStarted.Subscribe([&] {
-          ++starts;
-          if (cancelAt == 3) drag.Cancel();
+          ++startedDrags;
+          if (cancelMoment == 3) drag.Cancel();
         }),
-        drag.TransformCompleted.Subscribe([&] { ++ends; }),
+        drag.TransformCompleted.Subscribe([&] { ++completedDrags; }),
     };
     Rig.Press(SCREEN_CENTRE);
     Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 20));
     Rig.Lift(SCREEN_CENTRE + Vector2(0, 20));
-    EXPECT_EQ(starts, cancelAt < 2 ? 0 : 1) << cancelAt;
-    EXPECT_EQ(ends, starts) << cancelAt;
-    EXPECT_EQ(lastState, GestureState::Idle) << cancelAt;
+    EXPECT_EQ(startedDrags, cancelMoment < 2 ? 0 : 1) << cancelMoment;
+    EXPECT_EQ(completedDrags, startedDrags) << cancelMoment;
+    EXPECT_EQ(lastState, GestureState::Idle) << cancelMoment;
     DestroyNow(Ref<Component>(&tap));
     DestroyNow(Ref<Component>(&drag));
   }
@@ -139,9 +139,9 @@ TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
 
 TEST_F(TouchGestures, TwoPointersRotateAndScale) {
   auto& transform = Box->Add<TransformGesture>();
-  float turnedDegrees = 0, totalScale = 1;
+  float rotationDegrees = 0, totalScale = 1;
   const auto token = transform.Transformed.Subscribe([&] {
-    turnedDegrees += transform.DeltaRotationDegrees;
+    rotationDegrees += transform.DeltaRotationDegrees;
     totalScale *= transform.DeltaScale;
   });
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(-20, 0), 0);
@@ -150,7 +150,7 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, -40), 0);
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, 40), 1);
   Rig.Frame();
-  EXPECT_NEAR(turnedDegrees, 90, 0.1);
+  EXPECT_NEAR(rotationDegrees, 90, 0.1);
   EXPECT_NEAR(totalScale, 2, 0.01);
   EXPECT_EQ(PressedPointerCount(), 2);
   Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 0);
@@ -182,7 +182,7 @@ TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
   EXPECT_EQ(flickPixels, Vector2(0));
 }
 
-TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
+TEST_F(TouchGestures, FrameRateDoesNotChangeFlickLength) {
   constexpr double PIXELS_PER_SECOND = 800, DURATION_SECONDS = 0.4;
   Vector2 flickPixels(0);
   const auto token =
@@ -195,8 +195,8 @@ TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
     flickPixels = Vector2(0);
     Rig.Put(TouchPhase::Began, SCREEN_CENTRE);
     runFrame();
-    for (double elapsed = frameSeconds; elapsed < DURATION_SECONDS; elapsed += frameSeconds) {
-      Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * elapsed));
+    for (double elapsedSeconds = frameSeconds; elapsedSeconds < DURATION_SECONDS; elapsedSeconds += frameSeconds) {
+      Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * elapsedSeconds));
       runFrame();
     }
     Rig.Put(TouchPhase::Ended, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * DURATION_SECONDS));
@@ -205,15 +205,15 @@ TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
   }
 }
 
-TEST_F(TouchGestures, MinimumFlickIsInMillimetres) {
+TEST_F(TouchGestures, IgnoresFlicksShorterThanSixMillimetres) {
   int flicks = 0;
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
-    for (const auto& [millimetres, isFlick] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
+    for (const auto& [millimetres, expectedFlicks] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
       Rig.Press(SCREEN_CENTRE);
       Rig.Lift(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      EXPECT_EQ(std::exchange(flicks, 0), isFlick) << pixelsPerMillimetre << " " << millimetres;
+      EXPECT_EQ(std::exchange(flicks, 0), expectedFlicks) << pixelsPerMillimetre << " " << millimetres;
     }
   }
 }
@@ -221,7 +221,7 @@ TEST_F(TouchGestures, MinimumFlickIsInMillimetres) {
 TEST_F(TouchGestures, FlickCancelsTap) {
   int taps = 0, flicks = 0;
   auto& tap = Box->Add<TapGesture>();
-  tap.MaximumMillimetres = 100;
+  tap.MoveToleranceMillimetres = 100;
   const auto tokens =
       std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
                   Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
@@ -231,18 +231,18 @@ TEST_F(TouchGestures, FlickCancelsTap) {
   EXPECT_EQ(taps, 0);
 }
 
-TEST_F(TouchGestures, CentrePointerRaisesOverAndOutInTurn) {
+TEST_F(TouchGestures, CentrePointerRaisesAlternatingOverAndOut) {
   auto& tracker = Parent->Add<PointerTracker>();
-  std::string events;
-  const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { events += "in "; }),
-                                  tracker.Out.Subscribe([&](const PointerEvent&) { events += "out "; })};
+  std::string trackerEvents;
+  const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
+                                  tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.RunFrames(2);
   CameraObject->SetEuler({0, 0, 0});
   Rig.RunFrames(2);
   Parent->SetActive(false);
-  EXPECT_EQ(events, "in out in out ");
+  EXPECT_EQ(trackerEvents, "in out in out ");
   EXPECT_EQ(PressedPointerCount(), 0);
 }
 
@@ -291,15 +291,15 @@ TEST_F(TouchGestures, ReleasesPointerAfterListenerThrows) {
 }
 
 TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
-  const auto other = SceneObject::Create("other");
-  other->SetPosition({0, 1.2f, 3});
-  other->Add<BoxCollider>();
-  const Vector2 otherCentre = Vector2(Camera::Main()->WorldToScreen(other->Position()));
-  auto& first = other->Add<TransformGesture>();
-  auto& second = Box->Add<TransformGesture>();
-  int score = 0;
-  const auto tokens =
-      std::vector{first.Transformed.Subscribe([&] { score += 1; }), second.Transformed.Subscribe([&] { score += 10; })};
+  const auto otherBox = SceneObject::Create("other");
+  otherBox->SetPosition({0, 1.2f, 3});
+  otherBox->Add<BoxCollider>();
+  const Vector2 otherCentre = Vector2(Camera::Main()->WorldToScreen(otherBox->Position()));
+  auto& otherBoxDrag = otherBox->Add<TransformGesture>();
+  auto& boxDrag = Box->Add<TransformGesture>();
+  int moveCounts = 0;  // 1 for each move of otherBox, 10 for each move of Box
+  const auto tokens = std::vector{otherBoxDrag.Transformed.Subscribe([&] { moveCounts += 1; }),
+                                  boxDrag.Transformed.Subscribe([&] { moveCounts += 10; })};
   Rig.Put(TouchPhase::Began, otherCentre, 0);
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE, 1);
   Rig.Frame();
@@ -307,13 +307,13 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
   Rig.Frame();
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(20, 0), 1);
   Rig.Frame();
-  EXPECT_EQ(score, 11);
+  EXPECT_EQ(moveCounts, 11);
   Rig.Put(TouchPhase::Ended, otherCentre, 0);
   Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 1);
   Rig.Frame();
 }
 
-TEST_F(TouchGestures, PinchRaisesNoFlick) {
+TEST_F(TouchGestures, TwoPointersRaiseNoFlick) {
   int flicks = 0;
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 0);
@@ -329,35 +329,36 @@ TEST_F(TouchGestures, PinchRaisesNoFlick) {
 
 // One pointer stays still on an object while another one scales its parent. Either of them is released first.
 TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
-  const auto inner = SceneObject::Create("thing", Box.Get());
-  inner->SetPosition({0, 0, 2});
-  inner->SetLocalScale(Vector3(0.2f));
-  inner->Add<BoxCollider>();
-  auto& tap = inner->Add<TapGesture>();
+  const auto innerBox = SceneObject::Create("thing", Box.Get());
+  innerBox->SetPosition({0, 0, 2});
+  innerBox->SetLocalScale(Vector3(0.2f));
+  innerBox->Add<BoxCollider>();
+  auto& tap = innerBox->Add<TapGesture>();
   tap.AllowSimultaneous(Box->Add<TransformGesture>());
   int taps = 0;
   const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
-  const Vector2 besideInner = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
-  ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, inner);
-  ASSERT_EQ(HitsAt(besideInner).front().Target, Box);
-  for (const int firstReleased : {0, 1}) {
+  const Vector2 besideInnerBox = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
+  ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, innerBox);
+  ASSERT_EQ(HitsAt(besideInnerBox).front().Target, Box);
+  for (const int firstReleasedId : {0, 1}) {
     Rig.Put(TouchPhase::Began, SCREEN_CENTRE, 0);
-    Rig.Put(TouchPhase::Began, besideInner, 1);
+    Rig.Put(TouchPhase::Began, besideInnerBox, 1);
     Rig.Frame();
-    Rig.Put(TouchPhase::Moved, besideInner + Vector2(40, 0), 1);
+    Rig.Put(TouchPhase::Moved, besideInnerBox + Vector2(40, 0), 1);
     Rig.Frame();
-    for (const int pointerId : {firstReleased, 1 - firstReleased}) {
-      Rig.Put(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInner + Vector2(40, 0), pointerId);
+    for (const int pointerId : {firstReleasedId, 1 - firstReleasedId}) {
+      Rig.Put(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInnerBox + Vector2(40, 0), pointerId);
       Rig.Frame();
     }
-    EXPECT_EQ(taps, 0) << firstReleased;
+    EXPECT_EQ(taps, 0) << firstReleasedId;
   }
   Rig.Tap(SCREEN_CENTRE);
   EXPECT_EQ(taps, 1);
 
-  // One pointer stays pressed and moves slightly, while the other one drags, is released, and then taps.
+  // After a drag by two pointers, one of them taps while the other one stays pressed. The tap counts only if the other
+  // pointer moves less than the tap tolerance.
   Rig.Wait(1);
-  Rig.Put(TouchPhase::Began, besideInner, 1);
+  Rig.Put(TouchPhase::Began, besideInnerBox, 1);
   Rig.Frame();
   Rig.Press(SCREEN_CENTRE - Vector2(0, 20));
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 40));
@@ -365,69 +366,69 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   for (const int millimetres : {1, 5}) {
     Rig.Wait(1);
     Rig.Press(SCREEN_CENTRE);
-    Rig.Put(TouchPhase::Moved, besideInner + Vector2(0, millimetres * 10), 1);
+    Rig.Put(TouchPhase::Moved, besideInnerBox + Vector2(0, millimetres * 10), 1);
     Rig.Frame();
     Rig.Lift(SCREEN_CENTRE);
     EXPECT_EQ(taps, 2) << millimetres;
   }
 }
 
-// No pixel of the movement is lost: from the slow start, from the last frame, or while another pointer is pressed.
+// The sum of all reported movements includes the slow start and the last frame.
 TEST_F(TouchGestures, DragReportsCompleteMovement) {
   auto& drag = Box->Add<TransformGesture>();
   auto& pointer = Box->Add<PointerGesture>();
-  Vector2 draggedPixels(0), changedPixels(0), pointerPixels(0);
+  Vector2 transformedPixels(0), stateChangedPixels(0), movedPixels(0);
   const auto tokens = std::vector{
-      drag.Transformed.Subscribe([&] { draggedPixels += drag.DeltaPixels; }),
+      drag.Transformed.Subscribe([&] { transformedPixels += drag.DeltaPixels; }),
       drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-        if (now == GestureState::Changed) changedPixels += drag.DeltaPixels;
+        if (now == GestureState::Changed) stateChangedPixels += drag.DeltaPixels;
       }),
-      pointer.Moved.Subscribe([&](const PointerEvent& event) { pointerPixels += event.Position - event.Previous; })};
+      pointer.Moved.Subscribe([&](const PointerEvent& event) { movedPixels += event.Position - event.Previous; })};
   Rig.Press(SCREEN_CENTRE);
   for (const float x : {4, 8, 12, 16}) Rig.MoveTo(SCREEN_CENTRE + Vector2(x, 0));
-  Rig.RunFrames(3);  // without movement
+  Rig.RunFrames(3);  // the pointer does not move
   Rig.Lift(SCREEN_CENTRE + Vector2(30, 0));
-  EXPECT_EQ(draggedPixels, Vector2(30, 0));
-  EXPECT_EQ(changedPixels, Vector2(30, 0));
-  EXPECT_EQ(pointerPixels, Vector2(30, 0));
+  EXPECT_EQ(transformedPixels, Vector2(30, 0));
+  EXPECT_EQ(stateChangedPixels, Vector2(30, 0));
+  EXPECT_EQ(movedPixels, Vector2(30, 0));
 }
 
 TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   auto& tracker = Parent->Add<PointerTracker>();
-  std::string events;
-  bool hidesParent = false;
+  std::string trackerEvents;
+  bool hidesParentOnOver = false;
   const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) {
-                                    events += "in ";
-                                    if (hidesParent) Parent->SetActive(false);
+                                    trackerEvents += "in ";
+                                    if (hidesParentOnOver) Parent->SetActive(false);
                                   }),
-                                  tracker.Out.Subscribe([&](const PointerEvent&) { events += "out "; })};
+                                  tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames();
   Rig.Tap(SCREEN_CENTRE);
   Rig.RunFrames();
-  EXPECT_EQ(events, "in ");
+  EXPECT_EQ(trackerEvents, "in ");
   Parent->SetActive(false);
-  hidesParent = true;
+  hidesParentOnOver = true;
   Parent->SetActive(true);
   Rig.Press(SCREEN_CENTRE);
   Rig.Lift(SCREEN_CENTRE);
-  EXPECT_EQ(events, "in out in out ");
+  EXPECT_EQ(trackerEvents, "in out in out ");
 }
 
-// Is recognised as soon as the object is pressed, like a slider in a scrolling list.
+// A gesture that is recognised as soon as its object is pressed, like a slider in a scrolling list.
 class PressGesture : public Gesture {
  protected:
   void OnPressed(const PointerEvent&) override { SetState(GestureState::Began); }
 };
 
 TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
-  auto& grip = Box->Add<PressGesture>();
+  auto& pressGesture = Box->Add<PressGesture>();
   auto& parentDrag = Parent->Add<TransformGesture>();
-  int moves = 0;
-  const auto token = parentDrag.Transformed.Subscribe([&] { ++moves; });
+  int parentMoves = 0;
+  const auto token = parentDrag.Transformed.Subscribe([&] { ++parentMoves; });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
-  EXPECT_EQ(grip.State(), GestureState::Began);
-  EXPECT_EQ(moves, 0);
+  EXPECT_EQ(pressGesture.State(), GestureState::Began);
+  EXPECT_EQ(parentMoves, 0);
   Rig.Lift(SCREEN_CENTRE + Vector2(0, 60));
 }
 
@@ -454,11 +455,11 @@ TEST_F(TouchGestures, CopyKeepsSettingsAndSimultaneousGestures) {
   auto& tap = Box->Add<TapGesture>();
   tap.RequiredTaps = 2;
   tap.AllowSimultaneous(Parent->Add<TransformGesture>());
-  const auto copy = Copy(*Parent);
-  const auto* copied = copy->GetInChildren<TapGesture>();
-  EXPECT_EQ(copied->RequiredTaps, 2);
-  EXPECT_TRUE(copied->IsSimultaneousAllowed(*copy->Get<TransformGesture>()));
-  EXPECT_FALSE(copied->IsSimultaneousAllowed(*Parent->Get<TransformGesture>()));
+  const auto parentCopy = Copy(*Parent);
+  const auto* tapCopy = parentCopy->GetInChildren<TapGesture>();
+  EXPECT_EQ(tapCopy->RequiredTaps, 2);
+  EXPECT_TRUE(tapCopy->IsSimultaneousAllowed(*parentCopy->Get<TransformGesture>()));
+  EXPECT_FALSE(tapCopy->IsSimultaneousAllowed(*Parent->Get<TransformGesture>()));
 }
 
 }  // namespace
