@@ -8,7 +8,7 @@ namespace plom {
 
 Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std::string& colorHex,
                                          ObjectType objectType, float extrusion, std::vector<Vector3> vertices) {
-  constexpr float HALF_TRANSPARENT = 0.5f;
+  constexpr float HALF_ALPHA = 0.5f;
   constexpr float MAX_FLAT_HEIGHT = 0.1f;  // metres
   const auto area = SceneObject::Create(areaName);
   auto& renderer = area->Add<AreaRenderer>();
@@ -17,12 +17,12 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
   if (std::abs(extrusion) <= MAX_FLAT_HEIGHT) {
-    // Writes nothing to the depth buffer, as the area would hide marks on the ground, and pipes and labels below it.
+    // Flat areas write no depth. Otherwise, they would hide marks on the ground, and the pipes and labels below them.
     material->SetFloat("_DepthWrite", 0);
     area->SetLayer(LayerByName(TRANSPARENT_LAYER));
-    material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF_TRANSPARENT)));
+    material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF_ALPHA)));
   }
-  if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF_TRANSPARENT));
+  if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF_ALPHA));
   area->Get<MeshRenderer>()->SetSharedMaterial(material);
   return area;
 }

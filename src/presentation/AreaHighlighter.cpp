@@ -7,13 +7,13 @@
 namespace plom {
 
 void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap) {
-  constexpr float WIDTH = 0.03f;  // metres
+  constexpr float LINE_WIDTH = 0.03f;  // metres
   static const auto material = std::make_shared<Material>("VertexColour");
   _ring = std::move(ring);
   auto& line = Object().Add<LineRenderer>();
   line.UseWorldSpace = false;
   line.Loop = true;
-  line.StartWidth = line.EndWidth = WIDTH;
+  line.StartWidth = line.EndWidth = LINE_WIDTH;
   line.StartColour = line.EndColour = colour;
   line.SetSharedMaterial(material);
   line.Points = _ring;

@@ -14,7 +14,7 @@ const PolygonGeometry* PolygonOf(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get());
 }
 
-// Returns the recorded type. ObjectType is not reliable: UnknownLoader changes it from Unknown to Area.
+// Returns the type that was recorded. placemark.ObjectType may differ: UnknownLoader changes it from Unknown to Area.
 ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
   return placemark.ObjectTypeData ? placemark.ObjectTypeData->ObjectType : placemark.ObjectType;
 }
@@ -34,13 +34,13 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 }
 
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr float MAX_SIDE = 20;  // metres; longer sides are divided, so that they follow the ground
+  constexpr float MAX_SIDE_LENGTH = 20;  // metres; longer sides are divided, so that they follow the ground
   const PolygonGeometry* polygon = PolygonOf(*placemark);
   const auto* data = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
   const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
 
-  // The recorded heights are measured from a surface that follows the Earth's curvature, so they need no correction.
+  // ShownHeights() measures from the terrain or the ellipsoid, which already follow the Earth's curvature.
   const std::vector<double> heights = ShownHeights(*placemark, *polygon);
   std::vector<Vector3> ring;
   bool isUnderground = true;
@@ -53,7 +53,7 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
     ring.push_back(vertex);
   }
   ring.push_back(ring.front());
-  std::vector<Vector3> detailedRing = ProceduralMeshUtils::DetailLineVertices(ring, MAX_SIDE);
+  std::vector<Vector3> detailedRing = ProceduralMeshUtils::DetailLineVertices(ring, MAX_SIDE_LENGTH);
   std::vector<float> altitudes;
   for (const Vector3& vertex : detailedRing) altitudes.push_back(vertex.y);
 

@@ -5,17 +5,18 @@ namespace {
 
 using enum BarycentricMarker;
 
-// If the vertex x has a marker, gives the other two markers to y and z. Markers that y or z already have stay.
-void AssignRemaining(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
+// If the vertex x of a triangle has a marker, gives the other two markers to its vertices y and z. They keep markers
+// that they already have.
+void AssignOtherMarkers(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
-  const BarycentricMarker first = x == First ? Second : First, second = x == Third ? Second : Third;
+  const BarycentricMarker firstOther = x == First ? Second : First, secondOther = x == Third ? Second : Third;
   if (y == None && z == None) {
-    y = first;
-    z = second;
+    y = firstOther;
+    z = secondOther;
     return;
   }
-  if (y == None) y = z == second ? first : second;
-  if (z == None) z = y == second ? first : second;
+  if (y == None) y = z == secondOther ? firstOther : secondOther;
+  if (z == None) z = y == secondOther ? firstOther : secondOther;
 }
 
 }  // namespace
@@ -31,16 +32,16 @@ std::vector<BarycentricMarker> BarycentricCoordinatesBakery::GenerateBarycentric
       c = Third;
       continue;
     }
-    AssignRemaining(a, b, c);
-    AssignRemaining(b, a, c);
-    AssignRemaining(c, b, a);
+    AssignOtherMarkers(a, b, c);
+    AssignOtherMarkers(b, a, c);
+    AssignOtherMarkers(c, b, a);
   }
   return markers;
 }
 
 Vector4 BarycentricCoordinatesBakery::BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker) {
-  constexpr float FIRST = 1.0f, SECOND = 0.1f;
-  return {uv.x, uv.y, marker == First ? FIRST : marker == Second ? SECOND : 0, marker == Third ? 1 : 0};
+  constexpr float FIRST_VALUE = 1.0f, SECOND_VALUE = 0.1f;
+  return {uv.x, uv.y, marker == First ? FIRST_VALUE : marker == Second ? SECOND_VALUE : 0, marker == Third ? 1 : 0};
 }
 
 void BarycentricCoordinatesBakery::BakeBarycentricCoordinates(MeshData& mesh) {

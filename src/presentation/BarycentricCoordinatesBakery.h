@@ -10,8 +10,8 @@ namespace plom {
 enum class BarycentricMarker { None, First, Second, Third };
 
 struct BarycentricCoordinatesBakery {
-  // Writes each vertex's marker into z and w of its texture coordinates. A mesh without texture coordinates does not
-  // change.
+  // Marks the vertices of each triangle, and writes the markers into z and w of the texture coordinates. A mesh without
+  // texture coordinates does not change.
   static void BakeBarycentricCoordinates(MeshData& mesh);
   // Marks each triangle's vertices as First, Second and Third. A vertex of several triangles keeps its first marker.
   static std::vector<BarycentricMarker> GenerateBarycentricMass(std::size_t vertexCount,

@@ -18,11 +18,12 @@ BillboardText::BillboardText(float riserMetres, float metresAboveRiser)
 
 Bounds BillboardText::BoundsAt(const Matrix4& transform) const {
   constexpr float MAX_GROWTH = 3;
-  const Bounds flat = TextRenderer::BoundsAt(transform);
-  const Vector3 foot(transform[3]);
-  const Vector3 farthestCorner = glm::max(glm::abs(flat.Minimum - foot), glm::abs(flat.Maximum - foot));
+  const Bounds textBounds = TextRenderer::BoundsAt(transform);
+  const Vector3 textOrigin(transform[3]);
+  const Vector3 farthestCorner =
+      glm::max(glm::abs(textBounds.Minimum - textOrigin), glm::abs(textBounds.Maximum - textOrigin));
   const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH;
-  return {foot - radius, foot + radius};
+  return {textOrigin - radius, textOrigin + radius};
 }
 
 }  // namespace plom

@@ -11,29 +11,29 @@ void AbstractLabelController::Initialize(ISceneReferenceFrame& scene, SceneObjec
 }
 
 void AbstractLabelController::UpdateMovableStrategy(SceneMode mode) {
-  const bool isOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
-  if (std::exchange(_isOnGround, isOnGround) == isOnGround) return;
-  _visibleParts->SetParent(isOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
-  if (!isOnGround) _visibleParts->SetLocalPosition(Vector3(0));
+  const bool isLabelOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  if (std::exchange(_isLabelOnGround, isLabelOnGround) == isLabelOnGround) return;
+  _visibleParts->SetParent(isLabelOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
+  if (!isLabelOnGround) _visibleParts->SetLocalPosition(Vector3(0));
   UpdateLabelPosition();
 }
 
 void AbstractLabelController::UpdateLabelPosition() {
-  if (_isOnGround)
+  if (_isLabelOnGround)
     _visibleParts->SetPosition(_scene->GetLandscape().GetSurfacePoint(_visibleParts->Position()));
   else
-    SetYPosition(Object(), LocalHeight(), true);
+    SetYPosition(Object(), LabelHeight(), true);
 }
 
 void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
-                                            const HeightReference& frame, float altitude) {
-  _heightReference = frame;
+                                            const HeightReference& heightReference, float altitude) {
+  _heightReference = heightReference;
   _altitude = altitude;
-  _surfaceHeight = frame.HeightWithoutSurface;
+  _surfaceHeight = heightReference.DefaultSurfaceHeight;
   Initialize(scene, visibleParts);
 }
 
-float RelativeToSurfaceLabelController::LocalHeight() {
+float RelativeToSurfaceLabelController::LabelHeight() {
   _surfaceHeight = _heightReference.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
   return _altitude + _surfaceHeight;
 }
@@ -49,10 +49,10 @@ void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneO
   Initialize(scene, visibleParts);
 }
 
-float RelativeToVerticesLabelController::LocalHeight() {
+float RelativeToVerticesLabelController::LabelHeight() {
   const std::vector<Vector3>& vertices = _line->Vertices();
   return std::lerp(vertices.at(_positionOnLine.Start).y, vertices.at(_positionOnLine.Start + 1).y,
-                   _positionOnLine.Share) +
+                   _positionOnLine.RatioAlongSegment) +
          _metresAboveLine;
 }
 

@@ -14,12 +14,13 @@ namespace plom {
 namespace {
 
 // Divides long segments, so that the line follows the relief of the ground.
-std::vector<Vector3> WithShortSegments(const std::vector<Vector3>& line) {
-  constexpr float MAX_LENGTH = 10;  // metres
+std::vector<Vector3> SplitLongSegments(const std::vector<Vector3>& line) {
+  constexpr float MAX_SEGMENT_LENGTH = 10;  // metres
   std::vector<Vector3> detailedLine{line.front()};
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const float parts = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_LENGTH), 1.0f);
-    for (float part = 1; part <= parts; ++part) detailedLine.push_back(glm::mix(line[i - 1], line[i], part / parts));
+    const float partCount = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_SEGMENT_LENGTH), 1.0f);
+    for (float part = 1; part <= partCount; ++part)
+      detailedLine.push_back(glm::mix(line[i - 1], line[i], part / partCount));
   }
   return detailedLine;
 }
@@ -33,14 +34,14 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
                                 problem);
   };
   if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
-    const std::size_t count = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
-    if (count != 1) throwInvalid(Format("multigeometry should have 1 line, it has {0}", count));
+    const std::size_t geometryCount = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
+    if (geometryCount != 1) throwInvalid(Format("multigeometry should have 1 line, it has {0}", geometryCount));
     const GeometryType type = multiGeometry->Geometries.front()->GeometryType;
     if (type != GeometryType::Line)
       throwInvalid(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
-  const std::size_t count = placemark.GetLineGeometry().at(0)->Points.size();
-  if (count < 2) throwInvalid(Format("line should have at least 2 points, it has {0}", count));
+  const std::size_t pointCount = placemark.GetLineGeometry().at(0)->Points.size();
+  if (pointCount < 2) throwInvalid(Format("line should have at least 2 points, it has {0}", pointCount));
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
@@ -64,13 +65,15 @@ bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, con
                                        bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation)
     return std::all_of(altitudes.begin(), altitudes.end(), [](float altitude) { return altitude < 0; });
-  const Vector3 highest =
+  const Vector3 highestVertex =
       *std::max_element(vertices.begin(), vertices.end(), [](const Vector3& a, const Vector3& b) { return a.y < b.y; });
-  return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
+  return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) &&
+         IsUnderground(highestVertex, true);
 }
 
-LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
-                                            const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
+LoadedPlacemarkParts BaseLineLoader::FinishLineObject(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
+                                                      const PlacemarkPtr& placemark,
+                                                      const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
   object.Get<MeshRenderer>()->SetSharedMaterial(
@@ -78,14 +81,14 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, A
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
-  std::vector<Vector3> path = vertices;
+  std::vector<Vector3> drawnLine = vertices;
   if (!isAbsolute) {
-    for (std::size_t i = 0; i < path.size(); ++i) path[i].y = altitudes[i];
-    path = WithShortSegments(path);
+    for (std::size_t i = 0; i < drawnLine.size(); ++i) drawnLine[i].y = altitudes[i];
+    drawnLine = SplitLongSegments(drawnLine);
     altitudes.clear();
-    for (const Vector3& vertex : path) altitudes.push_back(vertex.y);
+    for (const Vector3& vertex : drawnLine) altitudes.push_back(vertex.y);
   }
-  renderer.SetVertices(std::move(path));
+  renderer.SetVertices(std::move(drawnLine));
   object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), HeightReferenceFor(isAbsolute));
 
   constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground
@@ -110,7 +113,7 @@ LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
   renderer.Init(static_cast<float>(line->Height.value_or(0)),
                 static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
-  return Finish(container, renderer, placemark, vertices);
+  return FinishLineObject(container, renderer, placemark, vertices);
 }
 
 float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
@@ -119,7 +122,7 @@ float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
 }
 
 LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr int SIDES = 12;
+  constexpr int PIPE_SIDES = 12;
   if (placemark->ObjectTypeData && placemark->ObjectTypeData->IsLineOfType(LineSubtype::Line))
     return _lineLoader.Load(placemark, origin);
   const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark->ObjectTypeData.get());
@@ -131,8 +134,8 @@ LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, co
   const auto container = SceneObject::Create(name);
   auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
   renderer.Radius = CalculateRadius(*pipe);
-  renderer.CrossSegments = SIDES;
-  const LoadedPlacemarkParts parts = Finish(container, renderer, placemark, vertices);
+  renderer.CrossSegments = PIPE_SIDES;
+  const LoadedPlacemarkParts parts = FinishLineObject(container, renderer, placemark, vertices);
   if (HasAltitude(*placemark)) container->Add<TubeTooltipController>().Init(renderer.Object(), *parts.Projection);
   return parts;
 }

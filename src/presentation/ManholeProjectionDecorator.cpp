@@ -13,7 +13,7 @@ void ManholeProjectionDecorator::Init(MeshPtr specializedMesh, const Vector3& sp
   _coverOutline = {std::move(specializedMesh), specializedScale, std::move(specializedTexture)};
 }
 
-void ManholeProjectionDecorator::Show(const Mark& mark) {
+void ManholeProjectionDecorator::Show(const MarkAppearance& mark) {
   auto& renderer = *Object().Get<MeshRenderer>();
   renderer.SetSharedMesh(mark.Shape);
   renderer.SharedMaterial()->SetMainTexture(mark.Texture);

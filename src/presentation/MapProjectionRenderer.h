@@ -20,7 +20,7 @@ class MapProjectionRenderer : public AbstractLineRenderer {
 
  protected:
   MeshMaker PrepareMesh() override;
-  void OnBuilt() override;
+  void OnMeshBuilt() override;
 };
 
 }  // namespace plom

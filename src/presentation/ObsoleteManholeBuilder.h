@@ -11,7 +11,7 @@ struct ManholeParts {
   Ref<SceneObject> Body;
   Ref<SceneObject> Cover;
   Ref<SceneObject> LowerPart;        // null if there is none
-  Vector3 LowerPartToBodyOffset{0};  // where the caller must place the lower part
+  Vector3 LowerPartToBodyOffset{0};  // position relative to the body, which the caller must set
 };
 
 struct ObsoleteManholeBuilder {

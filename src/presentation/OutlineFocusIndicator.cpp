@@ -47,12 +47,12 @@ void OutlineFocusIndicator::OnFocusIn() {
 
 void OutlineFocusIndicator::Show() {
   constexpr double INTERVAL_SECONDS = 0.5;
-  constexpr float TENTH = 0.1f;
+  constexpr float TENTH_MILLIMETRE = 0.1f;
   if (!_canHighlight || _outline) return;
   _outline = &Object().Add<OutlineRenderer>();
   StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
-    const Vector3 offset = _cursor->HitInfo().Point - MainCamera().Position();
-    const float millimetres = TENTH * CalculateOutlineWidth(std::hypot(offset.x, offset.z));
+    const Vector3 toCursor = _cursor->HitInfo().Point - MainCamera().Position();
+    const float millimetres = TENTH_MILLIMETRE * CalculateOutlineWidth(std::hypot(toCursor.x, toCursor.z));
     if (_outline) _outline->SetWidth(millimetres * PixelsPerMillimetre());
   });
 }

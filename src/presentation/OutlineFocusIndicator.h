@@ -15,7 +15,7 @@ class IFocusIndicator {
   virtual bool IsOutlineHighlighted() const = 0;
   virtual void OnFocusIn() = 0;
   virtual void UnFocus() = 0;
-  virtual void SetHighlightActive(bool isActive) = 0;  // the user's option to show outlines
+  virtual void SetHighlightActive(bool isActive) = 0;  // isActive: the user's option to show outlines
 };
 
 // Draws an outline round each mesh of its object and the object's children.

@@ -16,9 +16,9 @@ constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark's centre, 
 constexpr const char* FOCUS_TIMER = "Callout";
 
 void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
-  const auto line = SceneObject::Create(name, &callout);
-  line->SetLocalPosition(UP * height);
-  auto& renderer = line->Add<BillboardText>(0, height);
+  const auto textObject = SceneObject::Create(name, &callout);
+  textObject->SetLocalPosition(UP * height);
+  auto& renderer = textObject->Add<BillboardText>(0, height);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
@@ -52,8 +52,8 @@ void PlacemarkCalloutController::OnEveryFrame() {
   constexpr double FEET_PER_METRE = 3.28084;
   if (!_callout) return;
   if (_isCursorDependent) _callout->SetPosition(_cursor->GetFocusPoint() + UP * CALLOUT_OFFSET);
-  const Vector3 feet = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
-  const double metres = glm::distance(feet, DistanceTarget());
+  const Vector3 feetPosition = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
+  const double metres = glm::distance(feetPosition, DistanceTarget());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
       ->SetText(

@@ -11,9 +11,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* REAL_WIDTH = "RealsizeProjection";
+constexpr const char* REAL_WIDTH_NAME = "RealsizeProjection";
 
-const Collider& ColliderOf(SceneObject& placemark) {
+const Collider& GetOrAddCollider(SceneObject& placemark) {
   const auto* collider = placemark.GetInChildren<Collider>();
   return collider ? *collider : placemark.Add<MeshCollider>();
 }
@@ -32,8 +32,8 @@ bool IsMarkPartOfObject(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
 }
 
-// True for models, and if the record has a height or depth. No depth may be shown if there is only a default value,
-// because people dig by these numbers.
+// True if the record has a height or depth, or is a model. Default values do not count, because people dig by the depth
+// that is shown.
 bool HasRecordedHeight(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.GeometryType == GeometryType::Mesh || PlacemarkLoader::HasAltitude(placemark)) return true;
   if (const auto* area = dynamic_cast<const AreaDataViewModel*>(placemark.ObjectTypeData.get()))
@@ -111,15 +111,17 @@ std::optional<double> AbstractPlacemarkIndicatorController::GetDepth() const {
   return _depthBar->IsActiveSelf() ? _depthBar->Get<IDepthIndicatorController>()->GetDepth().value_or(0) : 0;
 }
 
-// Returns the object's point under the cursor. If the cursor is on the mark, this is the point straight below or above.
+// Returns the point of the object under the cursor. If the user aims at the mark, returns the object's point straight
+// below or above the cursor.
 std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor() const {
-  constexpr float MAX_METRES = 200;
+  constexpr float MAX_RAY_METRES = 200;
   const Vector3 focusPoint = CursorState->GetFocusPoint();
   if (!IsProjection) return focusPoint;
-  if (!Placemark->IsActive()) return std::nullopt;  // hidden objects are shown only half a second after the focus
-  const Collider& collider = ColliderOf(*Placemark);
+  if (!Placemark->IsActive()) return std::nullopt;  // a hidden object appears only after half a second
+  const Collider& collider = GetOrAddCollider(*Placemark);
   RayHit hit;
-  if (CastRay(collider, {focusPoint, -UP}, MAX_METRES, hit) || CastRay(collider, {focusPoint, UP}, MAX_METRES, hit))
+  if (CastRay(collider, {focusPoint, -UP}, MAX_RAY_METRES, hit) ||
+      CastRay(collider, {focusPoint, UP}, MAX_RAY_METRES, hit))
     return hit.Point;
   return std::nullopt;
 }
@@ -142,24 +144,24 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
-  if (!line || !Placemark->IsActive()) return std::nullopt;  // hidden lines are shown half a second after the focus
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // a hidden line appears only after half a second
   return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the option is first checked; between checks
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the first check of the option; between checks
   AbstractPlacemarkIndicatorController::OnFocusEnter();
-  if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
+  if (IsProjection) StartTimer(REAL_WIDTH_NAME, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
 }
 
 void LinePlacemarkIndicatorController::OnFocusExit() {
   AbstractPlacemarkIndicatorController::OnFocusExit();
-  CancelTimer(REAL_WIDTH);
+  CancelTimer(REAL_WIDTH_NAME);
   HideRealWidth();
 }
 
 void LinePlacemarkIndicatorController::HideRealWidth() const {
-  if (SceneObject* realWidth = Object().FindChild(REAL_WIDTH)) realWidth->SetActive(false);
+  if (SceneObject* realWidthStrip = Object().FindChild(REAL_WIDTH_NAME)) realWidthStrip->SetActive(false);
 }
 
 void LinePlacemarkIndicatorController::UpdateRealWidth() const {
@@ -167,7 +169,7 @@ void LinePlacemarkIndicatorController::UpdateRealWidth() const {
   const auto* mark = Object().Get<ProjectionRenderer>();
   if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
   const Colour colour = mark->MarkMaterial().MainColour();
-  RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH,
+  RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH_NAME,
                                                       HalfWidthOf(*PlacemarkVM).value_or(mark->DashWidth),
                                                       METRES_BELOW_MARK, colour.WithAlpha(colour.A / 2));
 }

@@ -58,10 +58,10 @@ void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& pla
     return std::find(expected.begin(), expected.end(), type) != expected.end();
   };
   if (isExpected(placemark.GeometryType) && placemark.Geometry && isExpected(placemark.Geometry->GeometryType)) return;
-  std::vector<std::string> names;
-  for (const GeometryType type : expected) names.emplace_back(ToText(type));
+  std::vector<std::string> typeNames;
+  for (const GeometryType type : expected) typeNames.emplace_back(ToText(type));
   throw std::invalid_argument("Invalid geometry of the placemarkViewModel with id " + placemark.Id +
-                              ", required geometry type is " + Join(names, " or "));
+                              ", required geometry type is " + Join(typeNames, " or "));
 }
 
 std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark) {
@@ -83,8 +83,8 @@ bool PlacemarkLoader::HasAltitude(const PlacemarkBaseDataViewModel& placemark) {
 
 Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
   const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
-  const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
-  return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
+  const bool areAltitudesZero = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
+  return Vector3(offset.East, areAltitudesZero ? 0 : offset.Up, offset.North);
 }
 
 bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
@@ -99,8 +99,8 @@ HeightReference PlacemarkLoader::HeightReferenceFor(bool isAbsoluteElevation) co
 
 bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation) {
-    const float aboveGround = point.y + UserHeight();
-    return aboveGround < 0 && !IsZeroAltitude(aboveGround);
+    const float heightAboveGround = point.y + UserHeight();
+    return heightAboveGround < 0 && !IsZeroAltitude(heightAboveGround);
   }
   return Scene().HeightAboveTrueGround(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
 }
@@ -120,26 +120,26 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataViewModel& placemark,
-                                                       const std::vector<Vector3>& line, float height,
+                                                       const std::vector<Vector3>& line, float heightAboveGround,
                                                        std::optional<bool> direction) const {
-  constexpr float INTERVAL = 0.5f;  // metres; short segments follow the relief of the ground
+  constexpr float SEGMENT_LENGTH = 0.5f;  // metres; short segments follow the relief of the ground
   std::vector<Vector3> vertices = line;
-  for (Vector3& vertex : vertices) vertex.y = height - UserHeight();
+  for (Vector3& vertex : vertices) vertex.y = heightAboveGround - UserHeight();
   const auto projection = AreaBuilder::CreateDashedProjection(
-      ProceduralMeshUtils::DetailLineVertices(vertices, INTERVAL), FormProjectionName(FormPlacemarkName(placemark)),
-      VisibleColour(placemark, placemark.SecondColor), direction);
+      ProceduralMeshUtils::DetailLineVertices(vertices, SEGMENT_LENGTH),
+      FormProjectionName(FormPlacemarkName(placemark)), VisibleColour(placemark, placemark.SecondColor), direction);
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
   auto& renderer = *projection->Get<ProjectionRenderer>();
-  projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), height),
+  projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), heightAboveGround),
                                         HeightReferenceFor(false));
   return projection;
 }
 
 Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataViewModel& placemark,
                                                         const Vector3& markPosition, float width) const {
-  constexpr float HEIGHT = 0.01f;  // metres above the ground
+  constexpr float MARK_HEIGHT = 0.01f;  // metres above the ground
   const auto projection = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
-  projection->SetPosition({markPosition.x, HEIGHT - UserHeight(), markPosition.z});
+  projection->SetPosition({markPosition.x, MARK_HEIGHT - UserHeight(), markPosition.z});
   projection->SetEuler({90, 0, 0});
   projection->SetLocalScale({width, width, 1});
   auto& renderer = projection->Add<MeshRenderer>();
@@ -151,40 +151,41 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
   projection->Add<MeshCollider>();
   projection->Add<DepthMarker>();
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  projection->Add<OnSurfaceObject>().Init(HEIGHT, HeightReferenceFor(false));
+  projection->Add<OnSurfaceObject>().Init(MARK_HEIGHT, HeightReferenceFor(false));
   return projection;
 }
 
 void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                               const SceneObject& object, double altitude, const HeightReference& frame) const {
+                               const SceneObject& object, double altitude,
+                               const HeightReference& heightReference) const {
   if (!HasLabel(placemark)) return;
   const Vector3 objectPosition = object.Position();
   const bool hasRenderer = object.GetInChildren<Renderer>() != nullptr;
   const float objectHeight = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
   container.Get<PlacemarkInformationHelper>()->PlacemarkLabelObject = PointLabelBuilder::CreateLabel(
-      placemark, container, {objectPosition.x, static_cast<float>(altitude) + objectHeight, objectPosition.z}, frame,
-      Scene());
+      placemark, container, {objectPosition.x, static_cast<float>(altitude) + objectHeight, objectPosition.z},
+      heightReference, Scene());
 }
 
-void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAbove) {
+void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAboveObject) {
   const auto marker = SceneObject::Create("Depth", &object);
-  marker->SetPosition(object.Position() + UP * metresAbove);
+  marker->SetPosition(object.Position() + UP * metresAboveObject);
   marker->Add<DepthMarker>();
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
                                                       SceneObject& container, const Vector3& position, double altitude,
-                                                      const HeightReference& frame) {
-  constexpr float SIZE = 0.3f;  // metres
+                                                      const HeightReference& heightReference) {
+  constexpr float BALL_SIZE = 0.3f;  // metres
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(FormPlacemarkName(placemark));
   ball->SetParent(&container);
-  ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(position + UP * frame.HeightWithoutSurface);
+  ball->SetLocalScale(Vector3(BALL_SIZE));
+  ball->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
   ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();
-  ball->Add<OnSurfaceObject>().Init(altitude, frame);
+  ball->Add<OnSurfaceObject>().Init(altitude, heightReference);
   return ball;
 }
 

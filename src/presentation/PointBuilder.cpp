@@ -35,10 +35,10 @@ PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& configurati
 Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& container, double depth,
                                                            const MaterialPtr& material, float scaleFactor) {
   const auto connector = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
-  const auto length = static_cast<float>(depth);
+  const auto connectorLength = static_cast<float>(depth);
   SetUpPart(*connector, container, "LowerPart", material,
-            Vector3(BELOW_GROUND_CYLINDER_DIAMETER, length, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
-  connector->SetLocalPosition(-UP * length * scaleFactor);
+            Vector3(BELOW_GROUND_CYLINDER_DIAMETER, connectorLength, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
+  connector->SetLocalPosition(-UP * connectorLength * scaleFactor);
   return connector;
 }
 
@@ -68,11 +68,12 @@ PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configura
   parts.Body = PointsConfig::CreateBoundingBox(shape);
   SetUpPart(*parts.Body, container, "Body", material, Vector3(width, yScale, width) * scaleFactor);
   if (std::abs(height) > MODEL_HEIGHT) {
-    const Bounds body = GetObjectBounds(*parts.Body);
-    const float lowerScale = (-height - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
+    const Bounds bodyBounds = GetObjectBounds(*parts.Body);
+    const float lowerPartScale = (-height - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
     parts.LowerPart = PointsConfig::CreateManholeLowerPart(shape);
-    SetUpPart(*parts.LowerPart, container, "LowerPart", material, {body.Size().x, lowerScale, body.Size().z});
-    parts.LowerPart->SetPosition(body.Centre() -
+    SetUpPart(*parts.LowerPart, container, "LowerPart", material,
+              {bodyBounds.Size().x, lowerPartScale, bodyBounds.Size().z});
+    parts.LowerPart->SetPosition(bodyBounds.Centre() -
                                  UP * yScale * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
   }
   return parts;

@@ -22,7 +22,7 @@ const PointGeometry& PointOf(const PlacemarkBaseDataViewModel& placemark, const 
 }
 
 template <class Data>
-const Data& DataOf(const PlacemarkBaseDataViewModel& placemark) {
+const Data& ObjectTypeDataOf(const PlacemarkBaseDataViewModel& placemark) {
   if (const auto* data = dynamic_cast<const Data*>(placemark.ObjectTypeData.get())) return *data;
   throw std::invalid_argument("The record of placemark " + placemark.Id + " does not describe such an object.");
 }
@@ -45,25 +45,25 @@ void ObjectPointLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& 
 
 LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
-  const auto& configuration = DataOf<ObjectPointDataViewModel>(*placemark);
+  const auto& configuration = ObjectTypeDataOf<ObjectPointDataViewModel>(*placemark);
   const double altitude = ShownHeight(*placemark, point);
   const Vector3 position = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
-  const HeightReference frame = HeightReferenceFor(isAbsolute);
+  const HeightReference heightReference = HeightReferenceFor(isAbsolute);
 
   const auto container = SceneObject::Create(name);
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
-  object->SetPosition(position + UP * frame.HeightWithoutSurface);
+  object->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
   const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
-  // The recorded height of a manhole is normally that of its cover. If it is clearly below the ground, it is that of
-  // the floor.
+  // The recorded height of a manhole is normally that of its cover. If the height is clearly below the ground, it is
+  // that of the floor.
   const bool isFloorHeight =
       isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
   const double manholeHeight = configuration.BoundingBoxHeight.value_or(
       isFloorHeight ? PointsConfig::DEFAULT_MANHOLE_HEIGHT : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
-  // For the depth that the user sees, a missing height counts as 0. A default height would give a wrong depth.
+  // The depth marker ignores default heights, as they would show a wrong depth: a missing height counts as 0.
   const double recordedHeight = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
   AddDepthMarker(*object,
                  static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(recordedHeight, 0.0)
@@ -76,11 +76,11 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   else if (configuration.BoundingBoxShape)
     PointBuilder::CreatePoint(configuration, *object,
                               NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), 1);
-  object->Add<OnSurfaceObject>().Init(altitude, frame);
+  object->Add<OnSurfaceObject>().Init(altitude, heightReference);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
   ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
-  AddLabel(*placemark, *container, *object, altitude, frame);
+  AddLabel(*placemark, *container, *object, altitude, heightReference);
   return {container, projection};
 }
 
@@ -88,50 +88,52 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
   ValidateGeometryType(placemark, {GeometryType::Point});
 }
 
-// Returns the recorded height of a manhole's end, normally its floor, in metres above the ground. In some records the
-// height is relative although their altitude mode is Absolute. So the interpretation nearer to the ground is used.
+// Returns the height of the manhole's recorded end, normally its floor, in metres above the ground. Some records have
+// the altitude mode Absolute, but a height above the ground. For this mode, both meanings are tried, and the result
+// nearer to the ground is used.
 double OnGround3DObjectLoader::FindEndHeight(const PlacemarkBaseDataViewModel& placemark,
                                              const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);
   if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
-  const double aboveGround =
+  const double heightAboveGround =
       Scene().HeightAboveTrueGround(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, height}));
-  return std::abs(aboveGround) < std::abs(height) ? aboveGround : height;
+  return std::abs(heightAboveGround) < std::abs(height) ? heightAboveGround : height;
 }
 
 LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
-  const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
+  const auto& data = ObjectTypeDataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 position =
       GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
-  constexpr auto MIN_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
+  constexpr auto MIN_MANHOLE_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
   const auto altitude = static_cast<float>(FindEndHeight(*placemark, point));
-  const bool isCoverHeight = altitude >= 0 && altitude < MIN_LENGTH;  // the record has only the height of the cover
+  // True if the record has only the height of the cover.
+  const bool isCoverHeight = altitude >= 0 && altitude < MIN_MANHOLE_LENGTH;
   const ManholeParts parts =
       ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)),
-                                    isCoverHeight ? -MIN_LENGTH : altitude, 1);
-  const HeightReference frame = HeightReferenceFor(false);
+                                    isCoverHeight ? -MIN_MANHOLE_LENGTH : altitude, 1);
+  const HeightReference heightReference = HeightReferenceFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   parts.Body->Add<PlacemarkController>();
   parts.Body->SetParent(&*container);
   parts.Body->SetPosition(position);
-  if (parts.LowerPart) {  // child of the body: aiming at it or tapping it selects the manhole
+  if (parts.LowerPart) {  // a child of the body: the user can also select the manhole by this part
     parts.LowerPart->SetPosition(position + parts.LowerPartToBodyOffset);
     parts.LowerPart->SetParent(&*parts.Body);
   }
   const float coverThickness = parts.Cover->LocalScale().y;  // the cover is on top of the body
   parts.Cover->SetPosition(position + UP * coverThickness);
-  parts.Cover->Add<OnSurfaceObject>().Init(coverThickness, frame);
+  parts.Cover->Add<OnSurfaceObject>().Init(coverThickness, heightReference);
   parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(
       NewPlacemarkMaterial(VisibleColour(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
-  parts.Body->Add<OnSurfaceObject>().Init(0, frame);
+  parts.Body->Add<OnSurfaceObject>().Init(0, heightReference);
   AddDepthMarker(*parts.Body, altitude);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
-  AddLabel(*placemark, *container, *parts.Body, 0, frame);
+  AddLabel(*placemark, *container, *parts.Body, 0, heightReference);
   return {container, parts.Cover};
 }
 
@@ -145,38 +147,39 @@ void LateralObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel
 }
 
 float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark) {
-  const std::string* text = FindIn(DataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
-  const auto degrees = text ? ParseDouble(*text) : std::nullopt;
-  if (degrees && std::isfinite(*degrees)) return static_cast<float>(*degrees);
+  const std::string* angleText =
+      FindIn(ObjectTypeDataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
+  const auto angleDegrees = angleText ? ParseDouble(*angleText) : std::nullopt;
+  if (angleDegrees && std::isfinite(*angleDegrees)) return static_cast<float>(*angleDegrees);
   Log().LogInfoFormat("The direction of lateral {0} is not known, 0 is used.", placemark.Id);
   return 0;
 }
 
 LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr float DIAMETER = 0.1f;
+  constexpr float PIPE_DIAMETER = 0.1f;
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the lateral.");
   const double recordedHeight = ShownHeight(*placemark, point);
   const double altitude = IsZeroAltitude(recordedHeight) ? DEFAULT_DEPTH : recordedHeight;
   const Vector3 position = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
-  const HeightReference frame = HeightReferenceFor(IsAbsoluteElevation(*placemark));
+  const HeightReference heightReference = HeightReferenceFor(IsAbsoluteElevation(*placemark));
 
   const auto container = SceneObject::Create("Container");
   const auto lateral = SceneObject::Create(name, &*container);
   lateral->Add<PlacemarkController>();
-  lateral->SetPosition(position + UP * frame.HeightWithoutSurface);
+  lateral->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
   lateral->SetEuler({0, GetDirectionAngle(*placemark), 0});
   const auto pipe = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
   pipe->SetLocalEuler({90, 0, 0});
-  pipe->SetLocalScale({DIAMETER, LENGTH, DIAMETER});
+  pipe->SetLocalScale({PIPE_DIAMETER, LENGTH, PIPE_DIAMETER});
   pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
   Log().LogInfoFormat("Load lateral with id {0}, external id {1}, coordinates {2} {3}, {4} {5}", placemark->Id,
                       placemark->ExternalId, point.Latitude, point.Longitude, lateral->Position().x,
                       lateral->Position().y);
 
-  lateral->Add<OnSurfaceObject>().Init(altitude, frame);
-  AddDepthMarker(*lateral, DIAMETER / 2);
+  lateral->Add<OnSurfaceObject>().Init(altitude, heightReference);
+  AddDepthMarker(*lateral, PIPE_DIAMETER / 2);
   const auto projection =
       CreateLineProjection(*placemark, {position, position + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
@@ -193,10 +196,10 @@ ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneM
 PlacemarkLoader& ThreeDimensionalObjectLoader::LoaderOf(const PlacemarkBaseDataViewModel& placemark) const {
   const auto* point = dynamic_cast<const PointDataViewModel*>(placemark.ObjectTypeData.get());
   const PointSubtype subtype = point ? point->PointSubtype() : PointSubtype::Object;
-  const auto found = _3dObjectLoaders.find(subtype);
-  if (found == _3dObjectLoaders.end())
+  const auto foundLoader = _3dObjectLoaders.find(subtype);
+  if (foundLoader == _3dObjectLoaders.end())
     throw std::invalid_argument(Format("There is no loader for points of the subtype {0}.", subtype));
-  return *found->second;
+  return *foundLoader->second;
 }
 
 bool ThreeDimensionalObjectLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
@@ -205,11 +208,11 @@ bool ThreeDimensionalObjectLoader::IsAbsoluteElevation(const PlacemarkBaseDataVi
 
 LoadedPlacemarkParts ThreeDimensionalObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   if (!dynamic_cast<const PointDataViewModel*>(placemark->ObjectTypeData.get())) {
-    const auto pyramid = std::make_shared<ObjectPointDataViewModel>();
-    pyramid->ObjectType = ObjectType::Point;
-    pyramid->BoundingBoxShape = Point3DShape::SquarePyramid;
-    pyramid->BoundingBoxHeight = pyramid->BoundingBoxWidth = 0.3;
-    placemark->ObjectTypeData = pyramid;
+    const auto pyramidData = std::make_shared<ObjectPointDataViewModel>();
+    pyramidData->ObjectType = ObjectType::Point;
+    pyramidData->BoundingBoxShape = Point3DShape::SquarePyramid;
+    pyramidData->BoundingBoxHeight = pyramidData->BoundingBoxWidth = 0.3;
+    placemark->ObjectTypeData = pyramidData;
   }
   return LoaderOf(*placemark).Load(placemark, origin);
 }

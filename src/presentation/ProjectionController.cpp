@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Uses a timer, because a routine would stop if the object became inactive during the delay.
+// Shows or hides the mark after a delay. Uses a timer, because a routine would stop if the object became inactive.
 void ProjectionController::ShowOrHideMarkAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes
   StartTimer("Projection", DELAY_SECONDS, [this, isInFocus] {

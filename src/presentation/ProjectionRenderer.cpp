@@ -44,7 +44,7 @@ void ProjectionRenderer::OnCreated() {
   const auto material = std::make_shared<Material>("Projection");
   material->SetMainTexture(DashTexture());
   material->SetRenderQueue(RENDER_QUEUE);
-  material->SetFloat("_Cutoff", 0.5f);  // for other shaders, which would draw the gaps between dashes
+  material->SetFloat("_Cutoff", 0.5f);  // lets other shaders leave out the gaps between dashes
   renderer.SetSharedMaterial(material);
 }
 
@@ -66,7 +66,7 @@ VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
   };
 }
 
-void ProjectionRenderer::OnBuilt() {
+void ProjectionRenderer::OnMeshBuilt() {
   float length = 0;
   for (std::size_t i = 0; i + 1 < Vertices().size(); ++i) length += glm::distance(Vertices()[i], Vertices()[i + 1]);
   MarkMaterial().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});

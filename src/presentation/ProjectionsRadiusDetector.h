@@ -18,7 +18,7 @@ class ProjectionsRadiusDetector : public Component {
   enum class Glow { None, Farther, Near };
   struct GlowingMark {
     Ref<SceneObject> Projection;
-    Glow Strength;
+    Glow GlowStrength;
   };
 
   std::vector<GlowingMark> FindMarksNearFeet() const;
@@ -44,7 +44,7 @@ class UserPositionBoundsSetter : public Component {
   void OnCreated() override;
 
  private:
-  float _value = MIN_BOUNDS_DISTANCE;
+  float _waveRadius = MIN_BOUNDS_DISTANCE;
 };
 
 }  // namespace plom

@@ -4,19 +4,19 @@ namespace plom {
 
 ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const ProjectionRenderer& mark,
                                                                         const std::string& name, float halfWidth,
-                                                                        float metresBelow, Colour colour) {
+                                                                        float metresBelowMark, Colour colour) {
   constexpr int RENDER_QUEUE = 3001;  // drawn below all marks
-  SceneObject* object = mark.Object().FindChild(name);
-  if (!object) {
-    object = SceneObject::Create(name, &mark.Object()).Get();
-    auto& strip = object->Add<ProjectionRenderer>();
+  SceneObject* stripObject = mark.Object().FindChild(name);
+  if (!stripObject) {
+    stripObject = SceneObject::Create(name, &mark.Object()).Get();
+    auto& strip = stripObject->Add<ProjectionRenderer>();
     strip.AddCollider = false;
     strip.SetTexture(nullptr);
     strip.MarkMaterial().SetRenderQueue(RENDER_QUEUE);
   }
-  object->SetActive(true);
-  object->SetLocalPosition(-UP * metresBelow);
-  auto& strip = *object->Get<ProjectionRenderer>();
+  stripObject->SetActive(true);
+  stripObject->SetLocalPosition(-UP * metresBelowMark);
+  auto& strip = *stripObject->Get<ProjectionRenderer>();
   strip.DashWidth = halfWidth;
   strip.SetColour(colour);
   if (strip.Vertices() != mark.Vertices()) {

@@ -11,7 +11,7 @@ bool IsObjectShown(const PlacemarkRef& placemark, SceneMode mode) {
   return mode != SceneMode::ProjectionsOnly && !(mode == SceneMode::Projections && placemark.IsUnderground());
 }
 
-void ShowParts(const PlacemarkRef& placemark, SceneMode mode) {
+void UpdateVisibility(const PlacemarkRef& placemark, SceneMode mode) {
   const bool isShown = IsObjectShown(placemark, mode);
   placemark.PlacemarkController->IsShowAfterUndohighlight = isShown;
   placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
@@ -26,19 +26,19 @@ void ShowParts(const PlacemarkRef& placemark, SceneMode mode) {
 }  // namespace
 
 void PointObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  ShowParts(placemark, mode);
-  auto* manhole = placemark.PlacemarkProjection->Get<ManholeProjectionDecorator>();
-  if (!manhole) return;
+  UpdateVisibility(placemark, mode);
+  auto* manholeMark = placemark.PlacemarkProjection->Get<ManholeProjectionDecorator>();
+  if (!manholeMark) return;
   if (!IsObjectShown(placemark, mode))
-    manhole->SetActiveManholeSpecializedProjection();
+    manholeMark->SetActiveManholeSpecializedProjection();
   else if (mode == SceneMode::SmartProjections || mode == SceneMode::Infrastructure)
-    manhole->SetActiveOriginPointProjection();
+    manholeMark->SetActiveOriginPointProjection();
 }
 
 void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  ShowParts(placemark, mode);
+  UpdateVisibility(placemark, mode);
   auto* mark = placemark.PlacemarkProjection->Get<ProjectionRenderer>();
-  if (!mark) return;  // the mark of a ball, which represents a record that could not be built
+  if (!mark) return;  // the mark of a record that could not be built has no strip
   if (mode == SceneMode::Visible)
     mark->SetShader(ShaderOf(RenderMode::TransparentMode));
   else if (mode == SceneMode::SmartProjections || !IsObjectShown(placemark, mode))
@@ -46,12 +46,12 @@ void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMod
 }
 
 const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark) {
-  static const PointObjectDecorator ofPoints;
-  static const LineObjectDecorator ofLines;
-  static const AreaObjectDecorator ofAreas;
-  if (placemark.IsGeometryEmpty() || placemark.IsPoint()) return &ofPoints;
-  if (placemark.IsLine()) return &ofLines;
-  return placemark.IsArea() ? &ofAreas : nullptr;
+  static const PointObjectDecorator pointDecorator;
+  static const LineObjectDecorator lineDecorator;
+  static const AreaObjectDecorator areaDecorator;
+  if (placemark.IsGeometryEmpty() || placemark.IsPoint()) return &pointDecorator;
+  if (placemark.IsLine()) return &lineDecorator;
+  return placemark.IsArea() ? &areaDecorator : nullptr;
 }
 
 }  // namespace plom

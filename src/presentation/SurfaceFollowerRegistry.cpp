@@ -29,23 +29,23 @@ void SurfaceFollowerRegistry::Remove(std::size_t index) {
   _freeIndices.push_back(index);
 }
 
-void SurfaceFollowerRegistry::CachePosition(std::size_t index) {
-  Entry& entry = _followerEntries[index];
+void SurfaceFollowerRegistry::CacheBounds(std::size_t index) {
+  FollowerEntry& entry = _followerEntries[index];
   if (!entry.Follower) return;
-  entry.Extent = HorizontalBounds(entry.Follower->Object(), Object());
-  entry.HasExtent = true;
+  entry.FollowerBounds = HorizontalBounds(entry.Follower->Object(), Object());
+  entry.HasBounds = true;
 }
 
 void SurfaceFollowerRegistry::OnSurfaceChanged() {
-  for (Entry& entry : _followerEntries) entry.IsOutdated = true;
-  SetEnabled(true);  // before the updates: if one of them throws an exception, the others follow in the next frames
+  for (FollowerEntry& entry : _followerEntries) entry.IsOutdated = true;
+  SetEnabled(true);  // before the updates: if one of them throws an exception, the next frames do the others
   std::size_t cost = 0;
   if (const Camera* camera = Camera::Main()) {
-    const Vector3 user = camera->Object().Position(), userInRoot = Object().ToLocal(user);
+    const Vector3 userPosition = camera->Object().Position(), userInRoot = Object().ToLocal(userPosition);
     for (std::size_t i = 0; i < _followerEntries.size(); ++i) {  // by index, as an update may add followers
-      const Entry& entry = _followerEntries[i];
-      if (entry.HasExtent && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_USER_METRES) continue;
-      if (entry.Follower && entry.Follower->IsWithin(NEAR_USER_METRES, user)) cost += UpdateFollower(i);
+      const FollowerEntry& entry = _followerEntries[i];
+      if (entry.HasBounds && HorizontalDistance(userInRoot, entry.FollowerBounds) >= NEAR_USER_METRES) continue;
+      if (entry.Follower && entry.Follower->IsWithinDistance(NEAR_USER_METRES, userPosition)) cost += UpdateFollower(i);
     }
   }
   UpdateOutdated(cost);
@@ -56,8 +56,8 @@ std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
   const Ref<SurfaceFollower> follower = _followerEntries[index].Follower;
   if (!follower) return 0;
   follower->UpdateHeight();
-  if (follower) CachePosition(index);
-  return follower ? follower->Cost() : 0;
+  if (follower) CacheBounds(index);
+  return follower ? follower->UpdateCost() : 0;
 }
 
 void SurfaceFollowerRegistry::UpdateOutdated(std::size_t cost) {

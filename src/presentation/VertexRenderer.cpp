@@ -23,15 +23,15 @@ Quaternion ShortestRotation(const Vector3& from, const Vector3& to) {
   return glm::dot(from, to) < 0 ? AngleAxis(180, LookRotation(from) * UP) : Quaternion(1, 0, 0, 0);
 }
 
-// Adds a ring of vertices round a point of a tube. along is their texture coordinate in the tube's direction, from 0
-// to 1. With a negative radius, the first vertex is on the opposite side.
+// Adds a ring of vertices round a point on the axis of a tube. ratioAlongTube is their texture coordinate, from 0 to 1.
+// With a negative radius, the first vertex is on the opposite side.
 void AddRing(MeshData& mesh, const Vector3& centre, const Quaternion& rotation, float radius, int vertexCount,
-             float along) {
+             float ratioAlongTube) {
   for (int vertex = 0; vertex < vertexCount; ++vertex) {
-    const float around = static_cast<float>(vertex) / static_cast<float>(vertexCount);
-    const float angle = around * 2 * std::numbers::pi_v<float>;
+    const float ratioAroundTube = static_cast<float>(vertex) / static_cast<float>(vertexCount);
+    const float angle = ratioAroundTube * 2 * std::numbers::pi_v<float>;
     mesh.Positions.push_back(centre + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * radius));
-    mesh.Uv0.emplace_back(around, along, 0, 0);
+    mesh.Uv0.emplace_back(ratioAroundTube, ratioAlongTube, 0, 0);
   }
 }
 
@@ -81,7 +81,7 @@ void VertexRenderer::OnEndOfFrame() {
   } else if (_vertices.size() <= MaxVerticesPerFrame()) {
     Show(std::make_shared<Mesh>(PrepareMesh()()));
   } else {
-    _meshJob = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
+    _meshJob = RunJob([createMesh = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(createMesh()); });
     SetEnabled(true);
   }
 }
@@ -89,7 +89,7 @@ void VertexRenderer::OnEndOfFrame() {
 void VertexRenderer::Show(MeshPtr mesh) {
   _isBuilt = mesh != nullptr;
   Object().Get<MeshRenderer>()->SetSharedMesh(std::move(mesh));
-  if (_isBuilt) OnBuilt();
+  if (_isBuilt) OnMeshBuilt();
 }
 
 void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
@@ -101,20 +101,20 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
-  const Vector3 countedAxes(1, isFromAbove ? 0 : 1, 1), target = Object().ToLocal(point) * countedAxes;
-  // Seen from above, all points of the line within the pipe's radius are equally near. The highest one is used, for
-  // example where the pipe rises to a house.
-  const float radius = isFromAbove ? TopAboveLine() : 0;
+  const Vector3 axisMask(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * axisMask;
+  // If isFromAbove is true, all points of the line within the pipe's radius count as equally near. The highest of them
+  // is used, for example where the pipe rises to a house.
+  const float equalDistanceRadius = isFromAbove ? TopAboveLine() : 0;
   const auto distanceTo = [&](const Vector3& position) {
-    return std::max(glm::distance(position * countedAxes, target), radius);
+    return std::max(glm::distance(position * axisMask, localPoint), equalDistanceRadius);
   };
   Vector3 nearestPoint = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
-    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * countedAxes;
+    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * axisMask;
     const float squaredLength = glm::dot(segment, segment);
     const float ratioIfVertical = end.y > start.y ? 1 : 0;
     const float ratio = squaredLength > 0
-                            ? std::clamp(glm::dot(target - start * countedAxes, segment) / squaredLength, 0.0f, 1.0f)
+                            ? std::clamp(glm::dot(localPoint - start * axisMask, segment) / squaredLength, 0.0f, 1.0f)
                             : ratioIfVertical;
     const Vector3 position = glm::mix(start, end, ratio);
     const float gapMetres = distanceTo(position), minDistance = distanceTo(nearestPoint);
@@ -130,16 +130,17 @@ void PlainLineRenderer::Init(float extrude, float radius) {
 
 VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
-    const NodePairs nodes = NodesOfLine(line, radius);
+    const NodePairs nodes = EdgesOfRoundedLine(line, radius);
     if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
       return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
     NodePairs lowerNodes = nodes, upperNodes = nodes;
     for (Vector3& node : extrude < 0 ? lowerNodes : upperNodes) node.y += extrude;
-    const NodePairs below = GetVerticesAlongContourLine(lowerNodes), above = GetVerticesAlongContourLine(upperNodes);
+    const NodePairs lowerOutline = GetVerticesAlongContourLine(lowerNodes),
+                    upperOutline = GetVerticesAlongContourLine(upperNodes);
     NodePairs wall;
-    for (std::size_t i = 0; i <= below.size(); ++i)
-      wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
+    for (std::size_t i = 0; i <= lowerOutline.size(); ++i)
+      wall.insert(wall.end(), {lowerOutline[i % lowerOutline.size()], upperOutline[i % upperOutline.size()]});
     return MergeMeshes(
         {ProcessLineMesh(lowerNodes, false), ProcessLineMesh(upperNodes, true), ProcessLineMesh(wall, true)});
   };
@@ -153,7 +154,7 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
   return [line = Vertices(), radius = Radius, sides = CrossSegments] {
     const Polyline points = SimplifyPolyline(WithoutDuplicates(line), SIMPLIFY_TOLERANCE);
-    const auto count = static_cast<float>(points.size());
+    const auto pointCount = static_cast<float>(points.size());
     MeshData mesh;
     Vector3 direction = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
@@ -162,8 +163,8 @@ VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
       const Vector3 segment = points[i] - points[i - 1];
       rotation = ShortestRotation(direction, segment) * rotation;
       direction = segment;
-      for (const std::size_t end : {i - 1, i})
-        AddRing(mesh, points[end], rotation, radius, sides, static_cast<float>(end) / count);
+      for (const std::size_t endIndex : {i - 1, i})
+        AddRing(mesh, points[endIndex], rotation, radius, sides, static_cast<float>(endIndex) / pointCount);
     }
     ConnectRings(mesh, sides);
     return mesh;
@@ -184,7 +185,7 @@ void SmoothTubeRenderer::SetVertices(std::vector<Vector3> vertices) {
 VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {
   return [line = Vertices(), radius = Radius] {
     constexpr int CROSS_SEGMENTS = 3;
-    const std::vector<LineNode> nodes = RoundedLine(line, radius);
+    const std::vector<LineNode> nodes = NodesOfRoundedLine(line, radius);
     MeshData mesh;
     for (std::size_t i = 0; i < nodes.size(); ++i)
       AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -radius, CROSS_SEGMENTS,
@@ -205,7 +206,7 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
 }
 
 VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
-  return [ring = Vertices(), extrude = _extrude, isForWires = _barycentricDataNeeded]() mutable {
+  return [ring = Vertices(), extrude = _extrude, needsWireframe = _barycentricDataNeeded]() mutable {
     RemoveClosingVertex(ring);
     const MeshData smoothMesh = ExtrudedPolygon(ring, extrude);
     MeshData flatMesh;
@@ -215,7 +216,7 @@ VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
       flatMesh.Uv0.push_back(smoothMesh.Uv0[index]);
     }
     flatMesh.RecalculateNormals();
-    if (isForWires) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatMesh);
+    if (needsWireframe) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatMesh);
     return flatMesh;
   };
 }

@@ -24,12 +24,12 @@ class VertexRenderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // PrepareMesh() is only called with two or more vertices. Its result may be called on any thread, so it must contain
-  // copies of all data.
+  // PrepareMesh() returns a function that creates the mesh. This function may run on any thread, so it must contain
+  // copies of all data. PrepareMesh() is only called with two or more vertices.
   using MeshMaker = std::function<MeshData()>;
   virtual MeshMaker PrepareMesh() = 0;
   virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // larger meshes are created on another thread
-  virtual void OnBuilt() {}
+  virtual void OnMeshBuilt() {}
 
  private:
   void Show(MeshPtr mesh);
@@ -43,9 +43,9 @@ class VertexRenderer : public Component {
 // Base class for pipes, cables, plain lines and marks on the ground.
 class AbstractLineRenderer : public VertexRenderer {
  public:
-  virtual float TopAboveLine() const { return 0; }  // metres
-  // Returns the top of the line where it is nearest to the point. Both are world positions. With isFromAbove, the
-  // distance is measured horizontally.
+  virtual float TopAboveLine() const { return 0; }  // metres from the vertices up to the top of the mesh
+  // Returns the top of the line at the place that is nearest to the point. Both are world positions. If isFromAbove is
+  // true, only the horizontal distance counts.
   Vector3 TopNear(const Vector3& point, bool isFromAbove) const;
 };
 class AbstractAreaRenderer : public VertexRenderer {};

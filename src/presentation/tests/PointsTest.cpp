@@ -19,8 +19,8 @@ class PointsTest : public ::testing::Test {
   const Ref<SceneObject> Container = SceneObject::Create("Container");
 };
 
-TEST_F(PointsTest, ShapesHaveTheRightHeightAndSize) {
-  int count = 0;
+TEST_F(PointsTest, ShapeMeshesHaveStandardSize) {
+  int shapeCount = 0;
   for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
     const auto shape = static_cast<Point3DShape>(i);
     SCOPED_TRACE(ToText(shape));
@@ -41,12 +41,12 @@ TEST_F(PointsTest, ShapesHaveTheRightHeightAndSize) {
     for (std::size_t j = 0; j + 2 < data.Positions.size(); j += 3)
       volume += glm::dot(data.Positions[j], glm::cross(data.Positions[j + 1], data.Positions[j + 2])) / 6;
     EXPECT_GT(volume, 0.1f);
-    ++count;
+    ++shapeCount;
   }
-  EXPECT_EQ(count, 29);
+  EXPECT_EQ(shapeCount, 29);
 }
 
-TEST_F(PointsTest, PointsHaveTheRecordedSize) {
+TEST_F(PointsTest, PointsHaveConnectorAndEnclosedSymbol) {
   ObjectPointDataViewModel data;
   data.BoundingBoxShape = Point3DShape::Cylinder;
   data.UndergroundConnectorDepth = 2;
@@ -66,20 +66,20 @@ TEST_F(PointsTest, PointsHaveTheRecordedSize) {
   }
 }
 
-TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
+TEST_F(PointsTest, LongManholesHaveLowerPart) {
   const struct {
     double Height;
-    float Lowest, Highest;
+    float LowestHeight, HighestHeight;
   } cases[]{{-1, -1.5f, 0}, {-3, -3, 0}, {2, 0, 2}};
-  for (const auto& [height, lowest, highest] : cases) {
+  for (const auto& [height, lowestHeight, highestHeight] : cases) {
     SCOPED_TRACE(height);
     ObjectPointDataViewModel data;
     data.BoundingBoxShape = Point3DShape::ManholeRoundType1;
     data.BoundingBoxHeight = height;
     const auto container = SceneObject::Create("Manhole");
     PointBuilder::CreateManhole(data, *container, TestMaterial, 1);
-    EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowest, 1e-3f);
-    EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highest, 1e-3f);
+    EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowestHeight, 1e-3f);
+    EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highestHeight, 1e-3f);
   }
 
   const struct {
@@ -98,12 +98,12 @@ TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
       EXPECT_NEAR(parts.LowerPart->LocalScale().y, lowerPartHeight, 1e-5f);
     }
   }
-  ManholePointDataViewModel cone;
-  cone.Shape = Point3DShape::Cone;
-  EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, TestMaterial, 1, 1), std::out_of_range);
+  ManholePointDataViewModel coneData;
+  coneData.Shape = Point3DShape::Cone;
+  EXPECT_THROW(ObsoleteManholeBuilder::Build(coneData, TestMaterial, 1, 1), std::out_of_range);
 }
 
-TEST_F(PointsTest, LoadsPicturesOnlyFromTheLibrary) {
+TEST_F(PointsTest, UnknownMeshNamesGiveDefaultPicture) {
   const TexturePtr defaultPicture = MeshLibraryProvider::DefaultMeshSprite();
   ASSERT_TRUE(defaultPicture);
   for (const char* name : {"unknown", "../../MeshLibrary/Images/valve", ""})
@@ -112,12 +112,12 @@ TEST_F(PointsTest, LoadsPicturesOnlyFromTheLibrary) {
     EXPECT_NE(MeshLibraryProvider::GetMeshSpriteTemplate(mesh.path().stem().string()), defaultPicture) << mesh.path();
 }
 
-TEST_F(PointsTest, MarkOfAManholeShowsItsCover) {
+TEST_F(PointsTest, ManholeMarkHasShapeOfCover) {
   const auto markVertexCount = [](Point3DShape shape) {
     return PointsConfig::GetManholeProjection(shape)->Data().Positions.size();
   };
   EXPECT_EQ(markVertexCount(Point3DShape::ManholeSquareType3),
-            8u);                                                  // four outer and four inner vertices
+            8u);                                                  // a square cover: four outer and four inner vertices
   EXPECT_GT(markVertexCount(Point3DShape::ManholeBoxType1), 8u);  // a square shaft with a round cover
 }
 

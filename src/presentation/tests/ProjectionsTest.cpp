@@ -63,7 +63,7 @@ TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
 }
 
 // In all render modes, even those that replace the shader, flat areas must not hide marks, labels and pipes.
-TEST_F(ProjectionsTest, OnlyRaisedAreasWriteDepth) {
+TEST_F(ProjectionsTest, OnlyHighAreasWriteDepth) {
   for (const auto& [height, writesDepth] : {std::pair(0.0f, false), {0.05f, false}, {1.0f, true}}) {
     const auto area = AreaBuilder::CreateArea("Pavement", "#FF0000", ObjectType::Area, height, {{}, FORWARD, RIGHT});
     Material& material = area->Get<MeshRenderer>()->OwnMaterial();
@@ -83,8 +83,8 @@ TEST_F(ProjectionsTest, ManholeMarkCanShowTheCoverOutline) {
   renderer.OwnMaterial().SetMainTexture(PointsConfig::ProjectionTexture());
   decorator.Init(PointsConfig::GetManholeProjection(Point3DShape::ManholeSquareType3), {2, 2, 1}, nullptr);
   decorator.SetActiveManholeSpecializedProjection();
-  const Bounds square = renderer.WorldBounds();
-  EXPECT_TRUE(NearlyEqual(square.Size(), {2, 2, 0}));
+  const Bounds outlineBounds = renderer.WorldBounds();
+  EXPECT_TRUE(NearlyEqual(outlineBounds.Size(), {2, 2, 0}));
   RayHit hit;
   mark->Add<MeshCollider>();
   EXPECT_TRUE(CastRay({{0.95f, 0.95f, -1}, FORWARD}, 5, ALL_LAYERS, hit));
