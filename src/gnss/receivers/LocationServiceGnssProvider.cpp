@@ -54,12 +54,12 @@ RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
   GnssMetaInfo meta;
   meta.IsValid = _locationService->Status() == LocationServiceStatus::Running;
   const LocationReading reading = _locationService->LastReading();
-  RoutineOf<double> undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
-  while (IsWaiting(undulation)) co_yield undulation.Current();
+  RoutineOf<double> undulationRoutine = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
+  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.Current();
 
   meta.Gga.Latitude = reading.Latitude;
   meta.Gga.Longitude = reading.Longitude;
-  meta.Gga.HeightOfGeoid = ResultOf(undulation);
+  meta.Gga.HeightOfGeoid = ResultOf(undulationRoutine);
   meta.Gga.Altitude = reading.Altitude - meta.Gga.HeightOfGeoid;
   meta.HorizontalAccuracy = reading.HorizontalAccuracy;
   meta.VerticalAccuracy = reading.VerticalAccuracy;
@@ -68,11 +68,11 @@ RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
 }
 
 RoutineOf<GnssData> IosMockGnssProvider::GetGnssData() {
-  RoutineOf<GnssData> reading = LocationServiceGnssProvider::GetGnssData();
-  while (IsWaiting(reading)) co_yield reading.Current();
-  auto data = ResultOf(reading);
-  data.MetaInfo.IsTrusted = false;
-  co_yield data;
+  RoutineOf<GnssData> fixRoutine = LocationServiceGnssProvider::GetGnssData();
+  while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+  auto fix = ResultOf(fixRoutine);
+  fix.MetaInfo.IsTrusted = false;
+  co_yield fix;
 }
 
 std::optional<double> LocationServiceAccuracyDetector::GetAccuracy(const std::string&) {

@@ -30,7 +30,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
 };
 
-// Fixes from the phone's location service whose accuracies are not trusted.
+// Fixes from the phone's location service, with accuracies that are not trusted.
 class IosMockGnssProvider : public LocationServiceGnssProvider {
  public:
   using LocationServiceGnssProvider::LocationServiceGnssProvider;

@@ -12,7 +12,8 @@
 namespace plom {
 namespace {
 
-// False for unknown modes, which options from another version may contain: the phone's own receiver is used for them.
+// True if the mode uses an external receiver. Unknown modes, which options from another version may contain, use the
+// phone's own receiver.
 bool IsExternal(GnssMode gnssMode) {
   return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
 }
@@ -41,20 +42,20 @@ bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProvide
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
                                                                            ExternalGnssProviderDetails providerDetails,
                                                                            Component* host) {
-  constexpr float UPDATE_DISTANCE = 10;   // metres
-  constexpr double WAIT_FOR_DEVICES = 2;  // seconds
+  constexpr float UPDATE_DISTANCE_METRES = 10;
+  constexpr double DEVICE_SEARCH_SECONDS = 2;
   WriteLog(LogKind::Info, "Create gnss provider");
   ThrowIfEmpty(host, "host");
-  const Positioning& phone = CurrentPositioning();
+  const Positioning& positioning = CurrentPositioning();
   if (!IsExternal(gnssMode))
-    return std::make_unique<LocationServiceGnssProvider>(phone.LocationService, UPDATE_DISTANCE,
+    return std::make_unique<LocationServiceGnssProvider>(positioning.LocationService, UPDATE_DISTANCE_METRES,
                                                          _geoidUndulationDetector, host);
   switch (providerDetails) {
     case ExternalGnssProviderDetails::Bluetooth:
-      return std::make_unique<RfcommMobileGnssProvider>(std::make_unique<BluetoothLeProxy>(phone.Bluetooth),
-                                                        WAIT_FOR_DEVICES);
+      return std::make_unique<RfcommMobileGnssProvider>(std::make_unique<BluetoothLeProxy>(positioning.Bluetooth),
+                                                        DEVICE_SEARCH_SECONDS);
     case ExternalGnssProviderDetails::MockIntegration:
-      return std::make_unique<AndroidLocationGnssProvider>(phone.LocationManager, _geoidUndulationDetector, host);
+      return std::make_unique<AndroidLocationGnssProvider>(positioning.LocationManager, _geoidUndulationDetector, host);
     case ExternalGnssProviderDetails::GnssDirect:
       return std::make_unique<GnssDirectProvider>(_geoidUndulationDetector, host, _deepLinkTriggeredEvent, _nativeProxy,
                                                   _ntpProvider.Get());

@@ -17,8 +17,8 @@ void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
       _host->StartRoutine(RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
 }
 
-// The callback may stop and destroy the provider. So the provider must not be used between the callback and the next
-// co_yield.
+// Reads a fix at each interval, and passes it to the callback. The callback may stop and destroy the provider. So the
+// provider must not be used between the callback and the next co_yield.
 Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* provider,
                                          GnssDataCallback dataReceivedCallback) {
   double nextReadingAt = CurrentClock().FrameSeconds();
@@ -28,9 +28,9 @@ Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* pr
     co_yield Seconds{nextReadingAt - now};
     GnssData fix;
     try {
-      RoutineOf<GnssData> reading = provider->GetGnssData();
-      while (IsWaiting(reading)) co_yield reading.Current();
-      fix = ResultOf(reading);
+      RoutineOf<GnssData> fixRoutine = provider->GetGnssData();
+      while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+      fix = ResultOf(fixRoutine);
     } catch (const std::exception& error) {
       provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.", error.what());
     }

@@ -33,7 +33,7 @@ class ConsumerClient : public IConsumerClient {
   void SubscribeOnErrors(std::function<void(SocketError error)> errorHandler) override {
     _onError = std::move(errorHandler);
   }
-  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if it has a connection
+  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if a connection exists
   void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
                        const std::string& accessToken) override;  // std::logic_error if it is not connected
   void Disconnect() override;
@@ -42,8 +42,8 @@ class ConsumerClient : public IConsumerClient {
   }
 
  private:
-  void Receive(const std::string& bytes);
-  void Deliver(const std::string& text) const;
+  void HandleBytes(const std::string& bytes);
+  void CallDataHandler(const std::string& text) const;
   void OnConnectionLost(SocketError error);
   void ReportError(SocketError error);
 
