@@ -6,8 +6,8 @@
 //     co_return call->Response().Body;
 //   }
 //
-// Calling the function starts the coroutine, and returns at its first co_await. The coroutine continues even if the
-// caller drops the Async object. A routine can yield an Async object to wait for its end.
+// Calling the function runs the coroutine until it has to wait for the first time. The coroutine continues even if the
+// caller drops the Async object. A routine can yield an Async object to wait for the end of the coroutine.
 #pragma once
 
 #include <coroutine>
@@ -33,29 +33,29 @@ class Async {
  public:
   struct promise_type {
     promise_type() = default;  // without this constructor, the coroutine's arguments would initialise the members
-    std::shared_ptr<Job<T>> Outcome = std::make_shared<Job<T>>();
+    std::shared_ptr<Job<T>> ResultJob = std::make_shared<Job<T>>();
 
-    Async get_return_object() { return Async(Outcome); }
+    Async get_return_object() { return Async(ResultJob); }
     std::suspend_never initial_suspend() noexcept { return {}; }
     std::suspend_never final_suspend() noexcept { return {}; }
-    void unhandled_exception() { Outcome->Fail(std::current_exception()); }
-    void return_value(T value) { Outcome->Complete(std::move(value)); }
+    void unhandled_exception() { ResultJob->Fail(std::current_exception()); }
+    void return_value(T value) { ResultJob->Complete(std::move(value)); }
   };
 
   bool IsDone() const { return _job->IsDone(); }
-  // The result, or the exception that ended the coroutine. Throws std::logic_error before it is done.
+  // Returns the result or rethrows the coroutine's exception. Throws std::logic_error while IsDone() is false.
   const T& Result() const { return _job->Result(); }
 
   operator std::shared_ptr<AsyncOperation>() const { return _job; }
 
   auto operator co_await() const {
     struct Awaiter {
-      std::shared_ptr<Job<T>> Outcome;
-      bool await_ready() const { return Outcome->IsDone(); }
+      std::shared_ptr<Job<T>> ResultJob;
+      bool await_ready() const { return ResultJob->IsDone(); }
       void await_suspend(std::coroutine_handle<> waiting) const {
-        PostToMainThreadWhen([outcome = Outcome] { return outcome->IsDone(); }, [waiting] { waiting.resume(); });
+        PostToMainThreadWhen([job = ResultJob] { return job->IsDone(); }, [waiting] { waiting.resume(); });
       }
-      T await_resume() const { return Outcome->Result(); }
+      T await_resume() const { return ResultJob->Result(); }
     };
     return Awaiter{_job};
   }
@@ -65,8 +65,8 @@ class Async {
   std::shared_ptr<Job<T>> _job;
 };
 
-// co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws what the
-// condition throws, and OperationCancelled if it is stopped before the condition is true.
+// co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws the
+// condition's exceptions, and OperationCancelled if a stop is requested before the condition is true.
 struct When {
   std::function<bool()> Condition;
   std::stop_token Stop;

@@ -14,7 +14,7 @@ class Clock {
   virtual ~Clock() = default;
 
   virtual UtcTime UtcNow() const = 0;
-  // Use it to measure intervals, as it never goes back. It may stop while the phone sleeps: see Moment.h.
+  // Seconds of a clock that never goes back, for measuring intervals. It may stop while the phone sleeps: see Moment.h.
   virtual double MonotonicSeconds() const = 0;
 
   // Blocks the calling thread until MonotonicSeconds() reaches this value. Returns false if a stop was requested.
@@ -42,8 +42,8 @@ void SetCurrentClock(std::shared_ptr<Clock> clock);  // null restores the system
 // A clock that moves only when Advance() is called, and not while PauseWhileBusy() pauses it.
 class VirtualClock : public Clock {
  public:
-  // maxClockPauseSeconds is the real time for which a request or job may pause the clock at most. With 0, nothing
-  // pauses it, which tests of timeouts need.
+  // maxClockPauseSeconds limits each pause, in real time. On a busy machine, pauses may last longer. 0 disables pauses,
+  // for tests of timeouts.
   explicit VirtualClock(UtcTime start, double maxClockPauseSeconds = 2);
 
   // Advances the time and returns the seconds advanced. Returns 0 if the clock is still paused after 1 ms.

@@ -26,7 +26,7 @@ class Subscriber {
  private:
   template <class...>
   friend class Event;
-  // Subscriptions stay active while this pointer is valid.
+  // Returns a pointer that expires when the subscriptions end.
   std::weak_ptr<char> Lifetime() {
     if (!_lifetime) _lifetime = std::make_shared<char>();
     return _lifetime;
@@ -39,8 +39,9 @@ class Subscriber {
 // A subscription ends when the last copy of this token is released.
 using Subscription = std::shared_ptr<void>;
 
-// Calls its listeners in order of registration. They may add and remove listeners: Invoke() calls neither those added
-// since its start nor removed ones. An exception of a listener ends Invoke() and reaches its caller.
+// Invoke() calls the listeners in order of registration. An exception of a listener ends Invoke() and reaches its
+// caller. A listener may add and remove listeners: the next Invoke() is the first to call a new one, and a removed one
+// is not called any more.
 template <class... Arguments>
 class Event {
  public:
@@ -52,7 +53,7 @@ class Event {
   template <class Owner>
   void AddListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Subscriber* const subscriber = owner;
-    Add(subscriber->Lifetime(), subscriber, KeyOf(method),
+    Add(subscriber->Lifetime(), subscriber, CreateMethodKey(method),
         [owner, method](Arguments... arguments) { (owner->*method)(arguments...); });
   }
 
@@ -63,76 +64,77 @@ class Event {
     return token;
   }
 
-  // Removes all registrations of this method.
+  // Removes all registrations of this method of the owner.
   template <class Owner>
   void RemoveListener(Owner* owner, void (Owner::*method)(Arguments...)) {
-    Remove([subscriber = static_cast<Subscriber*>(owner), key = KeyOf(method)](const Entry& entry) {
-      return entry.Owner == subscriber && entry.Method == key;
+    Remove([subscriber = static_cast<Subscriber*>(owner),
+            key = CreateMethodKey(method)](const Registration& registration) {
+      return registration.Owner == subscriber && registration.Method == key;
     });
   }
 
   void RemoveListeners(Subscriber* owner) {
-    Remove([owner](const Entry& entry) { return entry.Owner == owner; });
+    Remove([owner](const Registration& registration) { return registration.Owner == owner; });
   }
   void RemoveAllListeners() {
-    Remove([](const Entry&) { return true; });
+    Remove([](const Registration&) { return true; });
   }
 
   void Invoke(Arguments... arguments) const {
-    const auto entries = _entries;  // if a listener adds or removes listeners, only a copy of this list changes
-    if (!entries) return;
-    for (const auto& entry : *entries)
-      if (!entry->Removed && !entry->Lifetime.expired()) entry->Call(arguments...);
+    const auto registrations = _registrations;  // stays unchanged: listeners are added and removed in a copy
+    if (!registrations) return;
+    for (const auto& registration : *registrations)
+      if (!registration->IsRemoved && !registration->Lifetime.expired()) registration->Callback(arguments...);
   }
 
   bool HasListeners() const {
-    return _entries && std::any_of(_entries->begin(), _entries->end(),
-                                   [](const auto& entry) { return !entry->Lifetime.expired(); });
+    return _registrations && std::any_of(_registrations->begin(), _registrations->end(),
+                                         [](const auto& registration) { return !registration->Lifetime.expired(); });
   }
 
  private:
   using MethodKey = std::array<unsigned char, sizeof(void (Subscriber::*)())>;
-  struct Entry {
+  struct Registration {
     std::weak_ptr<void> Lifetime;
     const Subscriber* Owner;
     MethodKey Method;
-    Listener Call;
-    bool Removed = false;
+    Listener Callback;
+    bool IsRemoved = false;
   };
-  using Entries = std::vector<std::shared_ptr<Entry>>;
+  using Registrations = std::vector<std::shared_ptr<Registration>>;
 
   template <class Method>
-  static MethodKey KeyOf(Method method) {
+  static MethodKey CreateMethodKey(Method method) {
     MethodKey key;
     static_assert(sizeof(method) == sizeof(key));
     std::memcpy(key.data(), &method, sizeof(method));
     return key;
   }
 
-  // Returns the list for a change. If Invoke() is using it, the change is made in a copy.
-  Entries& WritableEntries() {
-    if (!_entries) _entries = std::make_shared<Entries>();
-    if (_entries.use_count() > 1) _entries = std::make_shared<Entries>(*_entries);
-    return *_entries;
+  // Returns the list of registrations for a change. If Invoke() is using the list, first replaces it by a copy.
+  Registrations& WritableRegistrations() {
+    if (!_registrations) _registrations = std::make_shared<Registrations>();
+    if (_registrations.use_count() > 1) _registrations = std::make_shared<Registrations>(*_registrations);
+    return *_registrations;
   }
 
-  void Add(std::weak_ptr<void> alive, const Subscriber* owner, const MethodKey& method, Listener call) {
-    Entries& entries = WritableEntries();
-    if (entries.size() == entries.capacity())
-      std::erase_if(entries, [](const auto& entry) { return entry->Lifetime.expired(); });
-    entries.push_back(std::make_shared<Entry>(std::move(alive), owner, method, std::move(call)));
+  void Add(std::weak_ptr<void> lifetime, const Subscriber* owner, const MethodKey& method, Listener listener) {
+    Registrations& registrations = WritableRegistrations();
+    if (registrations.size() == registrations.capacity())
+      std::erase_if(registrations, [](const auto& registration) { return registration->Lifetime.expired(); });
+    registrations.push_back(std::make_shared<Registration>(std::move(lifetime), owner, method, std::move(listener)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
-    if (!_entries) return;
-    std::erase_if(WritableEntries(), [&](const auto& entry) {
-      if (matches(*entry)) entry->Removed = true;
-      return entry->Removed;
+    if (!_registrations) return;
+    std::erase_if(WritableRegistrations(), [&](const auto& registration) {
+      if (matches(*registration)) registration->IsRemoved = true;
+      return registration->IsRemoved;
     });
   }
 
-  std::shared_ptr<Entries> _entries;  // null before the first listener
+  std::shared_ptr<Registrations> _registrations;  // null before the first listener
 };
 
 }  // namespace plom

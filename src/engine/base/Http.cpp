@@ -33,20 +33,22 @@ constexpr int MAX_UNACKNOWLEDGED_MS = 50000;
 constexpr int MAX_UNSENT_BYTES = 64 << 10;
 
 int SetSocketOptions(void*, curl_socket_t socket, curlsocktype) {
-  const auto set = [&](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
-  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  const auto setOption = [&](int level, int option, int value) {
+    setsockopt(socket, level, option, &value, sizeof value);
+  };
+  setOption(SOL_SOCKET, SO_KEEPALIVE, 1);
 #ifdef TCP_KEEPIDLE
-  set(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
+  setOption(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
 #else
-  set(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
+  setOption(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
 #endif
 #ifdef TCP_NOTSENT_LOWAT
-  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
+  setOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
 #endif
-  set(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
-  set(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
+  setOption(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
+  setOption(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
 #ifdef TCP_USER_TIMEOUT
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
+  setOption(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
 #endif
   return CURL_SOCKOPT_OK;
 }
@@ -105,12 +107,12 @@ std::string OriginOf(const std::string& url) {
 
 // True for headers that identify neither the user nor the phone.
 bool IsAnonymousHeader(std::string_view name) {
-  for (const std::string_view anonymous : {"accept", "accept-language", "content-type", "user-agent"})
-    if (EqualsIgnoreCase(name, anonymous)) return true;
+  for (const std::string_view anonymousName : {"accept", "accept-language", "content-type", "user-agent"})
+    if (EqualsIgnoreCase(name, anonymousName)) return true;
   return false;
 }
 
-std::string& CertificateAuthority() {
+std::string& CertificateAuthorityPath() {
   static std::string path;
   return path;
 }
@@ -136,41 +138,43 @@ class Transfer {
     _hasAllHeaders = false;
     _connectStartSeconds = CurrentClock().MonotonicSeconds();
     _curlHandle = curl_easy_init();
-    Set(CURLOPT_PRIVATE, this);
-    Set(CURLOPT_URL, _request.Url.c_str());
-    Set(CURLOPT_PROTOCOLS_STR, "http,https");
-    Set(CURLOPT_PATH_AS_IS, 1L);
-    Set(CURLOPT_NOSIGNAL, 1L);
-    Set(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
-    Set(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
-    Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
-    Set(CURLOPT_WRITEDATA, this);
-    Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
-    Set(CURLOPT_HEADERDATA, this);
-    Set(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
-    // libcurl repeats a request by itself if a reused connection ends without a response. New connections prevent that.
-    if (!MayBeRepeated()) Set(CURLOPT_FRESH_CONNECT, 1L);
-    if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
+    SetOption(CURLOPT_PRIVATE, this);
+    SetOption(CURLOPT_URL, _request.Url.c_str());
+    SetOption(CURLOPT_PROTOCOLS_STR, "http,https");
+    SetOption(CURLOPT_PATH_AS_IS, 1L);
+    SetOption(CURLOPT_NOSIGNAL, 1L);
+    SetOption(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
+    SetOption(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
+    SetOption(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
+    SetOption(CURLOPT_WRITEDATA, this);
+    SetOption(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
+    SetOption(CURLOPT_HEADERDATA, this);
+    SetOption(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
+    // Uses a new connection if the request must not be sent twice: when a reused connection ends without a response,
+    // libcurl sends the request again.
+    if (!MayRepeatRequest()) SetOption(CURLOPT_FRESH_CONNECT, 1L);
+    if (!CertificateAuthorityPath().empty()) SetOption(CURLOPT_CAINFO, CertificateAuthorityPath().c_str());
     SetBody();
     SetHeaders();
     if (_request.OnDownloadProgress) {
-      Set(CURLOPT_NOPROGRESS, 0L);
-      Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
-      Set(CURLOPT_XFERINFODATA, this);
+      SetOption(CURLOPT_NOPROGRESS, 0L);
+      SetOption(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
+      SetOption(CURLOPT_XFERINFODATA, this);
     }
     return _curlHandle;
   }
 
   // If the response is a redirect that may be followed, changes the request for the new address and returns true.
   bool FollowRedirect() {
-    char* target = nullptr;
-    curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &target);
-    const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
+    char* redirectTarget = nullptr;
+    curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &redirectTarget);
+    const bool isRedirect =
+        _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && redirectTarget;
     if (!isRedirect || ++_redirectCount > MAXIMUM_REDIRECTS) return false;
-    const std::string redirectUrl = target;
+    const std::string redirectUrl = redirectTarget;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
     if (OriginOf(redirectUrl) != OriginOf(_request.Url)) {
-      if (!becomesGet && !_request.Body.empty()) return false;  // the other server must not get tokens in the body
+      if (!becomesGet && !_request.Body.empty()) return false;  // the body may contain tokens
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
     if (_request.RedirectHeaders) _request.Headers = *_request.RedirectHeaders;
@@ -189,17 +193,17 @@ class Transfer {
     _response.Status = static_cast<int>(status);
   }
 
-  // A server may close an idle connection just when a request arrives. If the request may be repeated, it is sent once
-  // more.
+  // True once for each request that may be repeated, if the connection ended without a response: the server may have
+  // closed an idle connection just when the request arrived.
   bool ShouldRetry(CURLcode result) {
     const bool hasNoResponse = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
     ReadStatus();
-    return hasNoResponse && MayBeRepeated() && _response.Status == 0 && !std::exchange(_wasRetried, true);
+    return hasNoResponse && MayRepeatRequest() && _response.Status == 0 && !std::exchange(_wasRetried, true);
   }
 
-  void Finish(HttpOutcome end, const std::string& error) {
-    _response.End = end;
-    if (end != HttpOutcome::Answered) {
+  void Finish(HttpOutcome outcome, const std::string& error) {
+    _response.End = outcome;
+    if (outcome != HttpOutcome::Answered) {
       _response.MayHaveArrived = WasSentCompletely();
       _response.Status = 0;
       _response.Error = error;
@@ -210,44 +214,46 @@ class Transfer {
 
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsResponseTooLong() const { return _isResponseTooLong; }
-  bool HasTimedOut() const { return HasPassed(_request.TimeoutSeconds, _startSeconds); }
+  bool HasTimedOut() const { return HasTimeLimitPassed(_request.TimeoutSeconds, _startSeconds); }
   void UpdateActivity() {
-    curl_off_t sent = 0, received = 0;
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &received);
-    if (std::exchange(_transferredBytes, sent + received) != sent + received)
+    curl_off_t sentBytes = 0, receivedBytes = 0;
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sentBytes);
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &receivedBytes);
+    if (std::exchange(_transferredBytes, sentBytes + receivedBytes) != sentBytes + receivedBytes)
       _lastActivitySeconds = CurrentClock().MonotonicSeconds();
   }
-  bool HasIdleTimedOut() const { return HasPassed(_request.IdleTimeoutSeconds, _lastActivitySeconds); }
+  bool HasIdleTimedOut() const { return HasTimeLimitPassed(_request.IdleTimeoutSeconds, _lastActivitySeconds); }
   bool HasConnectTimedOut() const {
-    curl_off_t readyAfter = 0;  // microseconds; 0 until the connection is ready
-    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
-    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectStartSeconds);
+    curl_off_t connectTime = 0;  // microseconds; 0 until the connection is ready
+    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &connectTime);
+    return connectTime == 0 && HasTimeLimitPassed(_request.ConnectTimeoutSeconds, _connectStartSeconds);
   }
   CURL* Handle() const { return _curlHandle; }
 
-  const std::shared_ptr<Call> ClientCall;
+  const std::shared_ptr<Call> ClientCall;  // returned by SendHttp()
 
  private:
   template <class Value>
-  void Set(CURLoption option, Value value) {
+  void SetOption(CURLoption option, Value value) {
     curl_easy_setopt(_curlHandle, option, value);
   }
 
   bool WasSentCompletely() const {
     if (!_curlHandle) return false;
     long headerBytes = 0;
-    curl_off_t sent = 0, total = 0;
+    curl_off_t sentBodyBytes = 0, totalBodyBytes = 0;
     curl_easy_getinfo(_curlHandle, CURLINFO_REQUEST_SIZE, &headerBytes);
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_curlHandle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &total);
-    return headerBytes > 0 && sent >= total;
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sentBodyBytes);
+    curl_easy_getinfo(_curlHandle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &totalBodyBytes);
+    return headerBytes > 0 && sentBodyBytes >= totalBodyBytes;
   }
 
-  bool MayBeRepeated() const { return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD"; }
+  bool MayRepeatRequest() const {
+    return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD";
+  }
 
-  static bool HasPassed(double limitSeconds, double since) {
-    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;
+  static bool HasTimeLimitPassed(double limitSeconds, double startSeconds) {
+    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > startSeconds + limitSeconds;
   }
 
   void SetBody() {
@@ -263,35 +269,36 @@ class Transfer {
         if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
         if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
       }
-      Set(CURLOPT_MIMEPOST, _form);
+      SetOption(CURLOPT_MIMEPOST, _form);
     } else if (!_request.Body.empty() || _request.Method == "POST" || _request.Method == "PUT") {
-      Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
-      Set(CURLOPT_POSTFIELDS, _request.Body.data());
+      SetOption(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
+      SetOption(CURLOPT_POSTFIELDS, _request.Body.data());
     }
-    if (_request.Method == "HEAD") Set(CURLOPT_NOBODY, 1L);
-    Set(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
+    if (_request.Method == "HEAD") SetOption(CURLOPT_NOBODY, 1L);
+    SetOption(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
   }
 
-  // Sends the content without copying it, as a video is large.
+  // Gives the content of a form part to libcurl in small pieces, as a second copy of a video would need much memory.
   struct ContentReader {
     std::shared_ptr<const std::string> Content;
     std::size_t Position = 0;
   };
   static void SetContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
     if (!content) return;
-    const auto read = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
+    const auto readContent = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
       auto& [text, position] = *static_cast<ContentReader*>(reader);
-      const std::size_t copied = text->copy(buffer, size * count, position);
-      position += copied;
-      return copied;
+      const std::size_t copiedBytes = text->copy(buffer, size * count, position);
+      position += copiedBytes;
+      return copiedBytes;
     };
-    const auto seek = [](void* reader, curl_off_t offset, int origin) {
+    const auto seekContent = [](void* reader, curl_off_t offset, int origin) {
       if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
       static_cast<ContentReader*>(reader)->Position = static_cast<std::size_t>(offset);
       return CURL_SEEKFUNC_OK;
     };
-    const auto release = [](void* reader) { delete static_cast<ContentReader*>(reader); };
-    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), read, seek, release, new ContentReader{content});
+    const auto deleteReader = [](void* reader) { delete static_cast<ContentReader*>(reader); };
+    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), readContent, seekContent, deleteReader,
+                      new ContentReader{content});
   }
 
   void SetHeaders() {
@@ -303,7 +310,7 @@ class Transfer {
     }
     _requestHeaders = curl_slist_append(_requestHeaders, "Expect:");
     if (!hasContentType) _requestHeaders = curl_slist_append(_requestHeaders, "Content-Type:");
-    Set(CURLOPT_HTTPHEADER, _requestHeaders);
+    SetOption(CURLOPT_HTTPHEADER, _requestHeaders);
   }
 
   void FreeHandle() {
@@ -336,13 +343,13 @@ class Transfer {
     return size * count;
   }
 
-  static int OnProgress(Transfer* transfer, curl_off_t expected, curl_off_t received, curl_off_t, curl_off_t) {
+  static int OnProgress(Transfer* transfer, curl_off_t totalBytes, curl_off_t receivedBytes, curl_off_t, curl_off_t) {
     try {
       transfer->ReadStatus();
       const bool isRedirect = transfer->_response.Status / 100 == 3;
-      if (!isRedirect && expected > 0)
-        transfer->_request.OnDownloadProgress(static_cast<std::uint64_t>(received),
-                                              static_cast<std::uint64_t>(expected));
+      if (!isRedirect && totalBytes > 0)
+        transfer->_request.OnDownloadProgress(static_cast<std::uint64_t>(receivedBytes),
+                                              static_cast<std::uint64_t>(totalBytes));
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -376,7 +383,7 @@ class IoThread {
   }
 
   ~IoThread() {
-    _isStopped = true;
+    _isStopRequested = true;
     curl_multi_wakeup(_multiHandle);
     _thread.join();
     curl_multi_cleanup(_multiHandle);
@@ -394,15 +401,15 @@ class IoThread {
   void Run() {
     constexpr int MAX_WAIT_MS = 50;  // between checks for timeouts and cancellation
     constexpr int IDLE_WAIT_MS = 60000;
-    while (!_isStopped) {
+    while (!_isStopRequested) {
       for (auto& transfer : TakeNewTransfers()) {
         curl_multi_add_handle(_multiHandle, transfer->CreateHandle());
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
         End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
-      int running = 0;
-      curl_multi_perform(_multiHandle, &running);
+      int runningCount = 0;
+      curl_multi_perform(_multiHandle, &runningCount);
       ReadMessages();
       CheckTimeoutsAndCancellation();
       curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
@@ -417,8 +424,8 @@ class IoThread {
   }
 
   void ReadMessages() {
-    int left = 0;
-    while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &left)) {
+    int remainingMessages = 0;
+    while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &remainingMessages)) {
       if (message->msg != CURLMSG_DONE) continue;
       const CURLcode result = message->data.result;
       Transfer* transfer = nullptr;
@@ -466,18 +473,18 @@ class IoThread {
     }
   }
 
-  void End(Transfer& transfer, HttpOutcome end, const std::string& error = {}) {
-    const auto found =
+  void End(Transfer& transfer, HttpOutcome outcome, const std::string& error = {}) {
+    const auto foundTransfer =
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
-    const std::unique_ptr<Transfer> ended = std::move(*found);
-    _transfers.erase(found);
-    if (ended->Handle()) curl_multi_remove_handle(_multiHandle, ended->Handle());
-    ended->Finish(end, error);
+    const std::unique_ptr<Transfer> endedTransfer = std::move(*foundTransfer);
+    _transfers.erase(foundTransfer);
+    if (endedTransfer->Handle()) curl_multi_remove_handle(_multiHandle, endedTransfer->Handle());
+    endedTransfer->Finish(outcome, error);
   }
 
   CURLM* _multiHandle;
   std::thread _thread;
-  std::atomic<bool> _isStopped{false};
+  std::atomic<bool> _isStopRequested{false};
   std::mutex _mutex;
   std::vector<std::unique_ptr<Transfer>> _newTransfers;
   std::vector<std::unique_ptr<Transfer>> _transfers;
@@ -485,7 +492,7 @@ class IoThread {
 
 struct HttpState {
   std::mutex Mutex;
-  std::unique_ptr<IoThread> Io;
+  std::unique_ptr<IoThread> RunningIoThread;
   int ConnectionsPerServer = DEFAULT_CONNECTIONS_PER_SERVER;
 };
 
@@ -501,8 +508,8 @@ HttpState& State() {
 }  // namespace
 
 std::string HttpResponse::Header(std::string_view name) const {
-  for (const auto& [header, value] : Headers)
-    if (EqualsIgnoreCase(header, name)) return value;
+  for (const auto& [headerName, value] : Headers)
+    if (EqualsIgnoreCase(headerName, name)) return value;
   return {};
 }
 
@@ -511,8 +518,8 @@ std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const
   auto transfer = std::make_unique<Transfer>(std::move(request), std::move(onDone), call);
   HttpState& state = State();
   const std::lock_guard lock(state.Mutex);
-  if (!state.Io) state.Io = std::make_unique<IoThread>(state.ConnectionsPerServer);
-  state.Io->Add(std::move(transfer));
+  if (!state.RunningIoThread) state.RunningIoThread = std::make_unique<IoThread>(state.ConnectionsPerServer);
+  state.RunningIoThread->Add(std::move(transfer));
   return call;
 }
 
@@ -522,31 +529,31 @@ void SetHttpConnectionsPerServer(int count) {
 }
 
 void StopHttp() {
-  std::unique_ptr<IoThread> io;
+  std::unique_ptr<IoThread> stoppedIoThread;
   {
     const std::lock_guard lock(State().Mutex);
-    io = std::move(State().Io);
+    stoppedIoThread = std::move(State().RunningIoThread);
   }
 }
 
 void SetHttpOffline(bool offline) { isOffline = offline; }
 
-void SetHttpCertificateAuthority(std::string path) { CertificateAuthority() = std::move(path); }
+void SetHttpCertificateAuthority(std::string path) { CertificateAuthorityPath() = std::move(path); }
 
 std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pair<std::string, std::string>>& values) {
   std::string url;
   while (true) {
-    const auto open = pattern.find('{');
-    url += pattern.substr(0, open);
-    if (open == std::string_view::npos) return url;
-    const auto close = pattern.find('}', open);
-    const std::string_view name = pattern.substr(open + 1, close - open - 1);
+    const auto openBrace = pattern.find('{');
+    url += pattern.substr(0, openBrace);
+    if (openBrace == std::string_view::npos) return url;
+    const auto closeBrace = pattern.find('}', openBrace);
+    const std::string_view name = pattern.substr(openBrace + 1, closeBrace - openBrace - 1);
     const auto value =
         std::find_if(values.begin(), values.end(), [&](const auto& entry) { return entry.first == name; });
-    if (close == std::string_view::npos || value == values.end())
+    if (closeBrace == std::string_view::npos || value == values.end())
       throw std::invalid_argument("The address has no value for {" + std::string(name) + "}.");
     url += PercentEncode(value->second);
-    pattern.remove_prefix(close + 1);
+    pattern.remove_prefix(closeBrace + 1);
   }
 }
 

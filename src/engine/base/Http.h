@@ -1,8 +1,8 @@
 // Sends HTTP and HTTPS requests on one I/O thread.
 //
 // - Certificates are validated.
-// - A redirect to another host is followed without credentials. It is not followed if a body other than a form would be
-//   sent to that host. The response is then the redirect itself.
+// - A redirect to another server (scheme, host or port) is followed without credentials. It is not followed if that
+//   server would receive a body other than a form. The response is then the redirect itself.
 // - Bodies, headers and queries are never logged.
 // - After a failure, only GET, HEAD and idempotent requests are sent again.
 // - By default, a request times out after a minute in which no data is sent or received. Its total time is not limited.
@@ -22,12 +22,12 @@ namespace plom {
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 inline constexpr double IDLE_TIMEOUT = 60;                               // seconds
-inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // of a response with a picture or terrain
+inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // for responses with a picture or terrain
 
 struct HttpFormPart {
   std::string Name;
   std::string FileName;                        // empty for a plain field
-  std::string ContentType;                     // empty: derived from the file name, if there is one
+  std::string ContentType;                     // if empty, derived from the file name
   std::shared_ptr<const std::string> Content;  // shared by all copies of the request
   std::string FilePath;                        // the file to send instead of Content
 };
@@ -38,7 +38,7 @@ struct HttpRequest {
   HttpHeaders Headers;
   std::string Body;
   std::vector<HttpFormPart> Form;            // if not empty, sent as multipart/form-data instead of Body
-  bool IsIdempotent = false;                 // may be sent twice, such as a search. GET and HEAD always may
+  bool IsIdempotent = false;                 // may be sent twice, such as a search; not needed for GET and HEAD
   double TimeoutSeconds = 0;                 // maximum time for the complete request, on the current clock; 0: no limit
   double IdleTimeoutSeconds = IDLE_TIMEOUT;  // maximum time in which no data is sent or received
   double ConnectTimeoutSeconds = 20;         // maximum time until the connection is ready
@@ -50,7 +50,9 @@ struct HttpRequest {
   std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)> OnDownloadProgress;
 };
 
-// Answered: a complete response came, whatever its status. ConnectionFailed: there was no connection, or it broke.
+// Answered: a complete response was received, with any status.
+// ConnectionFailed: the connection could not be made, or ended before the response was complete.
+// Failed: another error, such as a response that is too long.
 enum class HttpOutcome { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
 
 struct HttpResponse {
@@ -58,7 +60,7 @@ struct HttpResponse {
   int Status = 0;  // 0 without a complete response: see Error
   HttpHeaders Headers;
   std::string Body;             // decompressed
-  std::string Error;            // a sentence without address or secrets
+  std::string Error;            // why there is no complete response; contains no URL and no secrets
   bool MayHaveArrived = false;  // after a failure: true if the complete request was sent
 
   // The value of the first header with this name, ignoring case. Empty if there is none.
@@ -67,8 +69,8 @@ struct HttpResponse {
 
 class HttpCall : public AsyncOperation {
  public:
-  virtual const HttpResponse& Response() const = 0;  // only after IsDone()
-  virtual void Cancel() = 0;                         // ends with the error "The request was cancelled."
+  virtual const HttpResponse& Response() const = 0;  // throws std::logic_error while IsDone() is false
+  virtual void Cancel() = 0;                         // the response then has the error "The request was cancelled."
 };
 
 // Starts a request. Calls onDone exactly once, on the I/O thread, right before IsDone() becomes true.
@@ -82,8 +84,8 @@ void StopHttp();
 // While isOffline is true, all requests fail as if there were no network, also those that are already running.
 void SetHttpOffline(bool isOffline);
 
-// Trusts the certificate authorities in this file instead of the system's. Phones have no such system file, and a test
-// server has its own authority.
+// Trusts the certificate authorities in this file instead of the system's. An empty path restores the system's. Phones
+// have no system file with authorities, and test servers have an authority of their own.
 void SetHttpCertificateAuthority(std::string path);
 
 // Replaces each "{name}" by its value, percent-encoded. Throws std::invalid_argument if a value is missing.

@@ -61,19 +61,19 @@ void FileLine::Fail(const std::string& problem) const { throw FileLineError(Plac
 std::string FileLine::Text() const {
   std::string text = Command();
   for (auto word = _words.begin() + 1; word != _words.end(); ++word) {
-    const bool needsNoQuotes = !word->empty() && word->find_first_of(" \t") == std::string::npos;
-    text += needsNoQuotes ? " " + *word : " \"" + *word + "\"";
+    const bool isSingleWord = !word->empty() && word->find_first_of(" \t") == std::string::npos;
+    text += isSingleWord ? " " + *word : " \"" + *word + "\"";
   }
   return text;
 }
 
 std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   std::vector<FileLine> lines;
-  int number = 0;
+  int lineNumber = 0;
   for (const std::string& text : Split(ReadFile(path), '\n')) {
-    const std::string location = path.string() + ":" + std::to_string(++number);
+    const std::string location = path.string() + ":" + std::to_string(++lineNumber);
     auto words = SplitWords(text, location);
-    if (!words.empty()) lines.emplace_back(path.string(), number, std::move(words));
+    if (!words.empty()) lines.emplace_back(path.string(), lineNumber, std::move(words));
   }
   return lines;
 }

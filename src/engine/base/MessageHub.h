@@ -13,23 +13,23 @@ class MessageHub {
  public:
   template <class Message>
   void Publish(const Message& message) {
-    EventOf<Message>().Invoke(message);
+    EventFor<Message>().Invoke(message);
   }
   template <class Message>
   void Subscribe(Subscriber* owner, std::function<void(const Message&)> listener) {
-    EventOf<Message>().AddListener(owner, std::move(listener));
+    EventFor<Message>().AddListener(owner, std::move(listener));
   }
   template <class Message>
   void Unsubscribe(Subscriber* owner) {
-    EventOf<Message>().RemoveListeners(owner);
+    EventFor<Message>().RemoveListeners(owner);
   }
 
  private:
   template <class Message>
-  Event<const Message&>& EventOf() {
-    auto& slot = _events[typeid(Message)];
-    if (!slot) slot = std::make_shared<Event<const Message&>>();
-    return *std::static_pointer_cast<Event<const Message&>>(slot);
+  Event<const Message&>& EventFor() {
+    auto& event = _events[typeid(Message)];
+    if (!event) event = std::make_shared<Event<const Message&>>();
+    return *std::static_pointer_cast<Event<const Message&>>(event);
   }
 
   std::unordered_map<std::type_index, std::shared_ptr<void>> _events;

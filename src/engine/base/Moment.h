@@ -1,5 +1,5 @@
-// A point in time. Moments are ordered by the monotonic clock. As that may stop while the phone sleeps, the age is also
-// measured in UTC. If the phone's clock was set back, so that a moment is in the future, it counts as old.
+// A point in time. Moments are compared by the monotonic clock. This clock may stop while the phone sleeps, so
+// IsOlderThan() also measures the age in UTC. It returns true for a moment in the future: the UTC clock was set back.
 #pragma once
 
 #include <algorithm>

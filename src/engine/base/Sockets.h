@@ -17,8 +17,8 @@ struct SocketFailure : std::runtime_error {
   const int Error;
 };
 
-// The constructor connects, or throws a SocketFailure. Other failures are std::runtime_error. Stopping the token ends
-// the attempt to connect. The timeout does not include the time for the DNS lookup.
+// A TCP connection. The constructor throws a SocketFailure if it cannot connect within the timeout, or if a stop is
+// requested before. The timeout does not include the DNS lookup. All other failures throw std::runtime_error.
 class TcpConnection {
  public:
   TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});

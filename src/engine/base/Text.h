@@ -43,7 +43,7 @@ class FormatArgument {
 
   // Formats the value by a pattern such as "F5", "0.##", "+0;-0;0" (for positive, negative, zero), "D2" or
   // "yyyy-MM-ddTHH:mm:ss.fffZ". An empty pattern gives the general form.
-  std::string Write(std::string_view pattern) const;
+  std::string FormatValue(std::string_view pattern) const;
 
  private:
   std::variant<bool, std::int64_t, std::uint64_t, float, double, std::string, UtcTime> _value;

@@ -115,9 +115,11 @@ TEST(Json, ReplacesInvalidValuesAndReadsTheRest) {
       {R"(["\ud83d", "\uDE00x", "\ud83d\ud83d\ude00", "\\ud83d", "\"123456789012345678901", 1e999])",
        "[\"\uFFFD\",\"\uFFFDx\",\"\uFFFD\U0001F600\",\"\\\\ud83d\",\"\\\"123456789012345678901\",\"1e999\"]"},
       {"[\"M\xFCller\", \"\xF0\x9F\", \"\u00e4\"]", "[\"M\uFFFDller\",\"\uFFFD\",\"\u00e4\"]"}};
-  for (const auto& [received, read] : cases) EXPECT_EQ(ToJson(FromJson<JsonNode>(received)), read);
-  for (const char* broken : {"[123456789012345678901", "[0123456789012345678901]", "[1e999x]", "[\"\\ud83d]", "[\"\\"})
-    EXPECT_THROW(FromJson<JsonNode>(broken), JsonError) << broken;
+  for (const auto& [receivedJson, repairedJson] : cases)
+    EXPECT_EQ(ToJson(FromJson<JsonNode>(receivedJson)), repairedJson);
+  for (const char* brokenJson :
+       {"[123456789012345678901", "[0123456789012345678901]", "[1e999x]", "[\"\\ud83d]", "[\"\\"})
+    EXPECT_THROW(FromJson<JsonNode>(brokenJson), JsonError) << brokenJson;
 }
 
 TEST(Json, ErrorsNameMemberAndExpectedType) {
@@ -130,16 +132,16 @@ TEST(Json, ErrorsNameMemberAndExpectedType) {
       {R"([])", "expected an object, found a list."},
       {"", "The text is empty, not JSON."},
   };
-  for (const auto& [json, error] : cases) EXPECT_EQ(ErrorOf(json), error) << json;
-  for (const std::string& broken :
+  for (const auto& [json, expectedError] : cases) EXPECT_EQ(ErrorOf(json), expectedError) << json;
+  for (const std::string& brokenJson :
        {std::string("{\"Id\": \"a"), std::string("{]"), std::string(100000, '['), std::string("\xff")})
-    EXPECT_TRUE(ErrorOf(broken).starts_with("The text is not JSON")) << ErrorOf(broken);
+    EXPECT_TRUE(ErrorOf(brokenJson).starts_with("The text is not JSON")) << ErrorOf(brokenJson);
 }
 
 TEST(Json, ConverterCreatesDerivedType) {
   const auto shapes = FromJson<std::vector<ShapePtr>>(R"([{"Radius": 2, "Kind": "circle"}])");
   EXPECT_EQ(std::dynamic_pointer_cast<Circle>(shapes.at(0))->Radius, 2);
-  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // Required("Kind") does not ignore the case
+  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // Required("Kind") is case-sensitive
 }
 
 }  // namespace

@@ -42,16 +42,16 @@ TEST(Text, ParsesDecimalNumbers) {
     EXPECT_FALSE(ParseDouble(invalid)) << invalid;
 }
 
-TEST(Text, OnlyTextsForUserFollowLanguage) {
+TEST(Text, LanguageAffectsOnlyTextsForUser) {
   const TemporaryFolder folder;
   folder.Write("menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
   folder.Write("menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
   LoadLocalisation(folder.Path);
-  int changes = 0;
-  const auto subscription = LanguageChanged().Subscribe([&] { ++changes; });
+  int changeCount = 0;
+  const auto subscription = LanguageChanged().Subscribe([&] { ++changeCount; });
   SetLanguage("ru");
   EXPECT_THROW(SetLanguage("xx"), std::invalid_argument);
-  EXPECT_EQ(changes, 1);
+  EXPECT_EQ(changeCount, 1);
   EXPECT_EQ(Localise("Menu/depth") + " " + Localise("Menu/only_english") + " " + Localise("Menu/none"),
             "Глубина Pit Menu/none");
   EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
@@ -81,10 +81,11 @@ TEST(Text, OnlyTextsForUserFollowLanguage) {
   }
 }
 
-TEST(Text, IgnoresSystemLocale) {
+TEST(Text, NumbersIgnoreSystemLocale) {
   const TemporaryFolder folder;
-  const std::string make = "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
-  ASSERT_EQ(std::system(make.c_str()), 0) << "The package \"locales\" is missing.";
+  const std::string createLocaleCommand =
+      "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
+  ASSERT_EQ(std::system(createLocaleCommand.c_str()), 0) << "The package \"locales\" is missing.";
   setenv("LOCPATH", folder.Path.c_str(), 1);
   ASSERT_TRUE(setlocale(LC_ALL, "de_DE"));
   EXPECT_EQ(std::strtod("12,5", nullptr), 12.5);
@@ -111,7 +112,7 @@ TEST(Text, EncodesUrlsBase64AndUtf8) {
   EXPECT_EQ(FromCodePoints(ToCodePoints("a\xC3")), "a\xEF\xBF\xBD");
 }
 
-TEST(Files, ReplacesAndAppendsToFiles) {
+TEST(Files, ReplacesAndAppendsFileContent) {
   const TemporaryFolder folder;
   const auto path = folder / "a.txt";
   ReplaceFile(path, "first");

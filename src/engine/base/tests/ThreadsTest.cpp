@@ -39,13 +39,13 @@ extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo
 namespace plom {
 namespace {
 
-class ClockScope {
+class VirtualClockScope {
  public:
-  explicit ClockScope(double maxClockPauseSeconds)
+  explicit VirtualClockScope(double maxClockPauseSeconds)
       : Clock(std::make_shared<VirtualClock>(UtcTime(), maxClockPauseSeconds)) {
     SetCurrentClock(Clock);
   }
-  ~ClockScope() { SetCurrentClock(nullptr); }
+  ~VirtualClockScope() { SetCurrentClock(nullptr); }
   const std::shared_ptr<VirtualClock> Clock;
 };
 
@@ -90,10 +90,10 @@ class Server {
         return false;
       });
     });
-    int listener = 0;
-    _server.set_socket_options([&](int socket) { listener = socket; });
+    int listeningSocket = 0;
+    _server.set_socket_options([&](int socket) { listeningSocket = socket; });
     Port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // by default, the server queues only five connections, and may drop others
+    listen(listeningSocket, 256);  // by default, the server queues only five connections, and may drop others
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
@@ -111,33 +111,34 @@ class Server {
   std::atomic<bool> _isStopping{false};
 };
 
+// Also checks that URLs are sent unchanged, and that error texts do not contain them.
 TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   const Server server;
-  const auto get = [&](const std::string& path) {
+  const auto getBody = [&](const std::string& path) {
     const auto call = SendHttp(
         {.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
     WaitFor(call);
     return call->Response().Body;
   };
-  EXPECT_EQ(get("/echo"), "bearer x|s|a/b");
-  EXPECT_EQ(get("/near"), "bearer x|s|a/b");
-  EXPECT_EQ(get("/away"), "||a/b");
+  EXPECT_EQ(getBody("/echo"), "bearer x|s|a/b");
+  EXPECT_EQ(getBody("/near"), "bearer x|s|a/b");
+  EXPECT_EQ(getBody("/away"), "||a/b");
   EXPECT_EQ(get("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
   EXPECT_EQ(get("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
   EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
   EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
   for (const char* path : {"/body", "/away"}) {
-    const auto post = SendHttp(
+    const auto uploadCall = SendHttp(
         {.Method = "POST",
          .Url = server.Url(path),
          .Form = {{.Name = "file", .FileName = "a.png", .Content = std::make_shared<const std::string>("bytes")}}});
-    WaitFor(post);
-    EXPECT_EQ(post->Response().Body, "a.png=bytes");
+    WaitFor(uploadCall);
+    EXPECT_EQ(uploadCall->Response().Body, "a.png=bytes");
   }
-  const auto redirected = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
-  WaitFor(redirected);
-  EXPECT_EQ(redirected->Response().Status, 307);
+  const auto redirectedCall = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
+  WaitFor(redirectedCall);
+  EXPECT_EQ(redirectedCall->Response().Status, 307);
   for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/?key=passwd", "nonsense"}) {
     const auto call = SendHttp({.Url = address});
     WaitFor(call);
@@ -150,50 +151,53 @@ TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
 // Calls serve() for each connection on a thread of its own, and then closes the connection.
 class SocketServer {
  public:
-  explicit SocketServer(std::function<void(int peer)> serve) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit SocketServer(std::function<void(int clientSocket)> serve)
+      : _listeningSocket(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
-    bind(_listener, reinterpret_cast<sockaddr*>(&address), size);
-    listen(_listener, 8);
-    getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size);
+    listen(_listeningSocket, 8);
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
     Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
     _thread = std::thread([this, serve = std::move(serve)] {
-      std::vector<std::pair<int, std::thread>> peers;
-      for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0;)
-        peers.emplace_back(peer, [serve, peer] {
-          serve(peer);
-          shutdown(peer, SHUT_RDWR);
+      std::vector<std::pair<int, std::thread>> clients;
+      for (int clientSocket; (clientSocket = accept(_listeningSocket, nullptr, nullptr)) >= 0;)
+        clients.emplace_back(clientSocket, [serve, clientSocket] {
+          serve(clientSocket);
+          shutdown(clientSocket, SHUT_RDWR);
         });
-      for (auto& [peer, thread] : peers) {
-        shutdown(peer, SHUT_RDWR);
+      for (auto& [clientSocket, thread] : clients) {
+        shutdown(clientSocket, SHUT_RDWR);
         thread.join();
-        close(peer);
+        close(clientSocket);
       }
     });
   }
   ~SocketServer() {
-    shutdown(_listener, SHUT_RDWR);
+    shutdown(_listeningSocket, SHUT_RDWR);
     _thread.join();
-    close(_listener);
+    close(_listeningSocket);
   }
   std::string Url;
 
  private:
-  const int _listener;
+  const int _listeningSocket;
   std::thread _thread;
 };
 
-bool ReadRequest(int peer) {
+bool ReadRequest(int clientSocket) {
   std::array<char, 4096> request;
-  return recv(peer, request.data(), request.size(), 0) > 0;
+  return recv(clientSocket, request.data(), request.size(), 0) > 0;
 }
-void SendResponse(int peer, std::string_view response) { send(peer, response.data(), response.size(), MSG_NOSIGNAL); }
+void SendResponse(int clientSocket, std::string_view response) {
+  send(clientSocket, response.data(), response.size(), MSG_NOSIGNAL);
+}
 constexpr const char* EMPTY_RESPONSE = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
 
 TEST(Http, RejectsIncompleteAndTooLongResponses) {
   const struct {
     const char* Response;
-    HttpOutcome End;
+    HttpOutcome ExpectedOutcome;
   } cases[] = {{"", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 20", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 204 No Content\r\n", HttpOutcome::ConnectionFailed},
@@ -201,15 +205,15 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpOutcome::Answered},
                {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // more than 5 bytes
-  for (const auto& [response, end] : cases) {
+  for (const auto& [response, expectedOutcome] : cases) {
     SCOPED_TRACE(response);
-    const SocketServer server([response = response](int peer) {
-      if (ReadRequest(peer)) SendResponse(peer, response);
+    const SocketServer server([response = response](int clientSocket) {
+      if (ReadRequest(clientSocket)) SendResponse(clientSocket, response);
     });
     const auto call = SendHttp({.Url = server.Url, .MaxResponseBytes = 5});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, end) << call->Response().Error;
-    EXPECT_EQ(call->Response().Status, end == HttpOutcome::Answered ? 200 : 0);
+    EXPECT_EQ(call->Response().End, expectedOutcome) << call->Response().Error;
+    EXPECT_EQ(call->Response().Status, expectedOutcome == HttpOutcome::Answered ? 200 : 0);
   }
   EXPECT_EQ(HttpRequest().MaxResponseBytes, 512u * 1024 * 1024);
 }
@@ -218,18 +222,18 @@ TEST(Http, RetriesGetOnceAfterDisconnect) {
   const struct {
     const char* Method;
     int Disconnects;
-    HttpOutcome End;
+    HttpOutcome ExpectedOutcome;
   } cases[] = {{"GET", 1, HttpOutcome::Answered},
                {"GET", 2, HttpOutcome::ConnectionFailed},
                {"POST", 1, HttpOutcome::ConnectionFailed}};
-  for (const auto& [method, disconnects, end] : cases) {
+  for (const auto& [method, disconnects, expectedOutcome] : cases) {
     std::atomic<int> disconnectsLeft = disconnects;
-    const SocketServer server([&](int peer) {
-      if (ReadRequest(peer) && disconnectsLeft-- <= 0) SendResponse(peer, EMPTY_RESPONSE);
+    const SocketServer server([&](int clientSocket) {
+      if (ReadRequest(clientSocket) && disconnectsLeft-- <= 0) SendResponse(clientSocket, EMPTY_RESPONSE);
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, end) << method << " " << disconnects;
+    EXPECT_EQ(call->Response().End, expectedOutcome) << method << " " << disconnects;
   }
 }
 
@@ -237,83 +241,87 @@ TEST(Http, RepeatsOnlyIdempotentRequests) {
   const struct {
     const char* Method;
     bool IsIdempotent;
-    int RequestCount;
+    int ExpectedRequests;
   } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
-  for (const auto& [method, isIdempotent, requestCount] : cases) {
+  for (const auto& [method, isIdempotent, expectedRequests] : cases) {
     SCOPED_TRACE(method);
-    std::atomic<int> requests = 0;
-    const SocketServer server([&](int peer) {  // closes each connection after two requests
-      if (!ReadRequest(peer)) return;
-      ++requests;
-      SendResponse(peer, EMPTY_RESPONSE);
-      if (ReadRequest(peer)) ++requests;
+    std::atomic<int> receivedRequests = 0;
+    const SocketServer server([&](int clientSocket) {  // closes each connection after two requests
+      if (!ReadRequest(clientSocket)) return;
+      ++receivedRequests;
+      SendResponse(clientSocket, EMPTY_RESPONSE);
+      if (ReadRequest(clientSocket)) ++receivedRequests;
     });
     WaitFor(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, HttpOutcome::Answered);
-    EXPECT_EQ(requests, 1 + requestCount);
+    EXPECT_EQ(receivedRequests, 1 + expectedRequests);
   }
   StopHttp();
 }
 
-TEST(Http, DetectsDeadConnectionWithinMinute) {
+// Checks only the options of the request's socket, as waiting for a timeout would take a minute.
+TEST(Http, KeepAliveEndsDeadConnectionInMinute) {
   const Server server;
   const auto call = SendHttp({.Url = server.Url("/slow")});
   const auto findSocket = [&] {
     for (int candidate = 0; candidate < 1024; ++candidate) {
-      sockaddr_in peer{};
-      socklen_t size = sizeof peer;
-      if (getpeername(candidate, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && ntohs(peer.sin_port) == server.Port)
+      sockaddr_in peerAddress{};
+      socklen_t size = sizeof peerAddress;
+      if (getpeername(candidate, reinterpret_cast<sockaddr*>(&peerAddress), &size) == 0 &&
+          ntohs(peerAddress.sin_port) == server.Port)
         return candidate;
     }
     return -1;
   };
-  int connection = -1;
-  while (connection < 0) connection = findSocket();
-  const auto option = [&](int level, int name) {
+  int connectionSocket = -1;
+  while (connectionSocket < 0) connectionSocket = findSocket();
+  const auto readOption = [&](int level, int name) {
     int value = 0;
     socklen_t size = sizeof value;
-    getsockopt(connection, level, name, &value, &size);
+    getsockopt(connectionSocket, level, name, &value, &size);
     return value;
   };
-  EXPECT_EQ(option(SOL_SOCKET, SO_KEEPALIVE), 1);
-  EXPECT_LE(option(IPPROTO_TCP, TCP_KEEPIDLE) + option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT),
+  EXPECT_EQ(readOption(SOL_SOCKET, SO_KEEPALIVE), 1);
+  EXPECT_LE(readOption(IPPROTO_TCP, TCP_KEEPIDLE) +
+                readOption(IPPROTO_TCP, TCP_KEEPINTVL) * readOption(IPPROTO_TCP, TCP_KEEPCNT),
             60);
-  EXPECT_GT(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
-  EXPECT_LE(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
-  EXPECT_EQ(option(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
+  EXPECT_GT(readOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
+  EXPECT_LE(readOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
+  EXPECT_EQ(readOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
   StopHttp();
 }
 
 TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
   const Server server;
-  std::vector<std::pair<std::uint64_t, std::uint64_t>> steps;
-  const auto call = SendHttp({.Url = server.Url("/near"),
-                              .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
-                              .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
-                              .OnDownloadProgress = [&](auto bytes, auto all) { steps.emplace_back(bytes, all); }});
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> progressReports;
+  const auto call = SendHttp(
+      {.Url = server.Url("/near"),
+       .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
+       .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
+       .OnDownloadProgress = [&](auto bytes, auto totalBytes) { progressReports.emplace_back(bytes, totalBytes); }});
   WaitFor(call);
   EXPECT_EQ(call->Response().Body, "||a/b");
-  ASSERT_FALSE(steps.empty());
-  EXPECT_GT(steps.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
-  EXPECT_EQ(steps.back().first, steps.back().second);
+  ASSERT_FALSE(progressReports.empty());
+  EXPECT_GT(progressReports.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
+  EXPECT_EQ(progressReports.back().first, progressReports.back().second);
 }
 
 TEST(Http, CallsOnDoneExactlyOnce) {
   const Server server;
-  constexpr int CALLS = 200;
-  std::array<std::atomic<int>, CALLS> onDoneCalls{};
+  constexpr int CALL_COUNT = 200;
+  std::array<std::atomic<int>, CALL_COUNT> onDoneCalls{};
   std::vector<std::shared_ptr<HttpCall>> calls;
-  for (int i = 0; i < CALLS; ++i) {
+  for (int i = 0; i < CALL_COUNT; ++i) {
     const char* path = i % 4 == 0 ? "/slow" : i % 4 == 1 ? "/cut" : "/echo";
     calls.push_back(SendHttp({.Url = server.Url(path)}, [&onDoneCalls, i](const HttpResponse&) { ++onDoneCalls[i]; }));
   }
-  for (int i = 0; i < CALLS; i += 8) calls[i]->Cancel();
-  for (int i = 0; i < CALLS; ++i)
+  for (int i = 0; i < CALL_COUNT; i += 8) calls[i]->Cancel();
+  for (int i = 0; i < CALL_COUNT; ++i)
     if (i % 4 != 0) WaitFor(calls[i]);
   StopHttp();  // cancels the requests to /slow
-  for (int i = 0; i < CALLS; ++i) {
+  for (int i = 0; i < CALL_COUNT; ++i) {
     EXPECT_TRUE(calls[i]->IsDone());
     EXPECT_EQ(onDoneCalls[i], 1);
     EXPECT_EQ(calls[i]->Response().Status, i % 4 < 2 ? 0 : 200) << i << " " << calls[i]->Response().Error;
@@ -322,7 +330,7 @@ TEST(Http, CallsOnDoneExactlyOnce) {
 
 TEST(Http, TimesOutOnVirtualClock) {
   const Server server;
-  const ClockScope scope(0);
+  const VirtualClockScope scope(0);
   const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
   scope.Clock->Advance(61);
   WaitFor(call);
@@ -331,15 +339,15 @@ TEST(Http, TimesOutOnVirtualClock) {
 }
 
 TEST(Http, TimesOutDuringBlockedDnsLookup) {
-  const ClockScope scope(0);
+  const VirtualClockScope scope(0);
   areDnsLookupsBlocked = true;
   const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
   while (blockedLookups == 0) std::this_thread::yield();
   scope.Clock->Advance(21);
   WaitFor(call);
   EXPECT_EQ(call->Response().End, HttpOutcome::ConnectionTimedOut);
-  const auto other = SendHttp({.Url = "http://127.0.0.1:1/"});
-  WaitFor(other);
+  const auto callWithoutDns = SendHttp({.Url = "http://127.0.0.1:1/"});
+  WaitFor(callWithoutDns);
   StopHttp();
   areDnsLookupsBlocked = false;
   while (blockedLookups > 0) std::this_thread::yield();
@@ -347,43 +355,43 @@ TEST(Http, TimesOutDuringBlockedDnsLookup) {
 
 TEST(Http, RejectsUntrustedCertificate) {
   const TemporaryFolder folder;
-  const std::string base = folder.Path.string();
-  const std::string make =
+  const std::string folderPath = folder.Path.string();
+  const std::string createCertificateCommand =
       "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost "
       "-keyout " +
-      base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
-  ASSERT_EQ(std::system(make.c_str()), 0);
+      folderPath + "/key.pem -out " + folderPath + "/cert.pem 2>/dev/null";
+  ASSERT_EQ(std::system(createCertificateCommand.c_str()), 0);
   const std::string port = std::to_string(20000 + getpid() % 10000);
   std::ofstream(folder / "hello") << "hello";
-  const std::string serve = "cd " + base + " && (openssl s_server -accept " + port +
-                            " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
-  ASSERT_EQ(std::system(serve.c_str()), 0);
-  const auto get = [&] {
+  const std::string startServerCommand = "cd " + folderPath + " && (openssl s_server -accept " + port +
+                                         " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
+  ASSERT_EQ(std::system(startServerCommand.c_str()), 0);
+  const auto getHello = [&] {
     const auto call = SendHttp({.Url = "https://localhost:" + port + "/hello"});
     WaitFor(call);
     return call->Response();
   };
-  SetHttpCertificateAuthority(base + "/cert.pem");
-  HttpResponse trustedResponse = get();
-  for (int tries = 0; tries < 100 && trustedResponse.Status == 0; ++tries) {  // until the server listens
+  SetHttpCertificateAuthority(folderPath + "/cert.pem");
+  HttpResponse trustedResponse = getHello();
+  for (int attempt = 0; attempt < 100 && trustedResponse.Status == 0; ++attempt) {  // until the server listens
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    trustedResponse = get();
+    trustedResponse = getHello();
   }
   SetHttpCertificateAuthority("");
   EXPECT_EQ(trustedResponse.Status, 200) << trustedResponse.Error;
-  EXPECT_EQ(get().Status, 0);
-  EXPECT_EQ(std::system(("kill $(cat " + base + "/pid)").c_str()), 0);
+  EXPECT_EQ(getHello().Status, 0);
+  EXPECT_EQ(std::system(("kill $(cat " + folderPath + "/pid)").c_str()), 0);
 }
 
 TEST(Clock, VirtualClockPausesDuringJob) {
-  const ClockScope scope(2);
-  std::atomic<bool> mayEnd{false};
+  const VirtualClockScope scope(2);
+  std::atomic<bool> mayJobEnd{false};
   const auto job = RunJob([&] {
-    while (!mayEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (!mayJobEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return 7;
   });
   EXPECT_EQ(scope.Clock->Advance(10), 0);
-  mayEnd = true;
+  mayJobEnd = true;
   while (scope.Clock->Advance(10) == 0) {
   }
   EXPECT_EQ(job->Result(), 7);
@@ -391,33 +399,33 @@ TEST(Clock, VirtualClockPausesDuringJob) {
 }
 
 TEST(Clock, ClockPauseEndsAfterTimeLimit) {
-  const auto start = std::chrono::steady_clock::now();  // the clock counts real time from its creation
-  const ClockScope scope(0.05);
+  const auto startTime = std::chrono::steady_clock::now();  // the clock times its first pause from its own creation
+  const VirtualClockScope scope(0.05);
   const auto pause = scope.Clock->PauseWhileBusy();
   while (scope.Clock->Advance(10) == 0) {
   }
-  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+  EXPECT_GE(std::chrono::steady_clock::now() - startTime, std::chrono::milliseconds(50));
 }
 
 TEST(Async, AsyncDeliversResultOrException) {
-  const ClockScope scope(2);
+  const VirtualClockScope scope(2);
   RegisterMainThread();
   SetConsoleLog(false);
   std::stop_source stop;
-  const auto work = [](std::stop_token token) -> Async<int> {
+  const auto runJobThenDelay = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
     co_await Done(job, token);
     const int isOnMainThread = IsMainThread() ? 1 : 0;
     co_await Delay(5, token);
     co_return job->Result() + isOnMainThread;
   };
-  const auto fail = []() -> Async<int> {
+  const auto awaitBrokenCondition = []() -> Async<int> {
     co_await When{[]() -> bool { throw std::runtime_error("broken condition"); }};
     co_return 0;
   };
-  const Async<int> failingJob = fail();
-  const Async<int> finishedJob = work({});
-  const Async<int> cancelledJob = work(stop.get_token());
+  const Async<int> failingJob = awaitBrokenCondition();
+  const Async<int> finishedJob = runJobThenDelay({});
+  const Async<int> cancelledJob = runJobThenDelay(stop.get_token());
   stop.request_stop();
   while (!finishedJob.IsDone() || !cancelledJob.IsDone()) {
     scope.Clock->Advance(1);
@@ -429,7 +437,7 @@ TEST(Async, AsyncDeliversResultOrException) {
   SetConsoleLog(true);
 }
 
-TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
+TEST(Log, ListenersDoNotReceiveOwnEntries) {
   SetConsoleLog(false);
   std::atomic<int> receivedEntries{0};
   std::string exceptionText;
@@ -464,18 +472,18 @@ TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
 
 TEST(Log, UnsubscribingWaitsForRunningListener) {
   SetConsoleLog(false);
-  std::atomic<bool> isOver{false};
+  std::atomic<bool> shouldStop{false};
   std::thread writer([&] {
-    while (!isOver) WriteLog(LogKind::Info, "line");
+    while (!shouldStop) WriteLog(LogKind::Info, "line");
   });
   for (int i = 0; i < 200; ++i) {
-    const auto count = std::make_unique<std::atomic<int>>(0);
-    const auto subscription = ListenToLog([&count = *count](const LogEntry&) {
-      for (int n = 0; n < 100; ++n) ++count;
+    const auto callCount = std::make_unique<std::atomic<int>>(0);
+    const auto subscription = ListenToLog([&callCount = *callCount](const LogEntry&) {
+      for (int n = 0; n < 100; ++n) ++callCount;
     });
-    while (*count == 0) std::this_thread::yield();
+    while (*callCount == 0) std::this_thread::yield();
   }
-  isOver = true;
+  shouldStop = true;
   writer.join();
   SetConsoleLog(true);
 }
@@ -497,28 +505,28 @@ TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
 }
 
 struct Listener : Subscriber {
-  int Calls = 0;
-  void OnEvent(int value) { Calls += value; }
+  int ValueSum = 0;
+  void OnEvent(int value) { ValueSum += value; }
 };
 
 TEST(Event, ListenersCanChangeDuringInvoke) {
   Event<int> event;
-  Listener first;
-  event.AddListener(&first, &Listener::OnEvent);
-  event.AddListener(&first, &Listener::OnEvent);
+  Listener listener;
+  event.AddListener(&listener, &Listener::OnEvent);
+  event.AddListener(&listener, &Listener::OnEvent);
   {
-    Listener destroyed;
-    event.AddListener(&destroyed, &Listener::OnEvent);
+    Listener destroyedListener;
+    event.AddListener(&destroyedListener, &Listener::OnEvent);
   }
   Subscription token = event.Subscribe([&](int) {
-    event.RemoveListener(&first, &Listener::OnEvent);  // removes both registrations
-    event.AddListener(&first, [&](int) { first.Calls += 100; });
+    event.RemoveListener(&listener, &Listener::OnEvent);  // removes both registrations
+    event.AddListener(&listener, [&](int) { listener.ValueSum += 100; });
   });
   event.Invoke(1);
-  EXPECT_EQ(first.Calls, 2);
+  EXPECT_EQ(listener.ValueSum, 2);
   token = nullptr;
   event.Invoke(1);
-  EXPECT_EQ(first.Calls, 102);
+  EXPECT_EQ(listener.ValueSum, 102);
 }
 
 TEST(Sockets, SocketReceiveTimesOut) {
