@@ -17,14 +17,14 @@ struct ViewRay {
 
   ViewRay(const Camera& camera, const Vector2& screenPoint) {
     const glm::dmat4 clipToCamera = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
-    const glm::dvec2 normalized = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
+    const glm::dvec2 normalizedPoint = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
     const auto cameraPointAt = [&](double depth) {
-      const glm::dvec4 point = clipToCamera * glm::dvec4(normalized, depth, 1);
+      const glm::dvec4 point = clipToCamera * glm::dvec4(normalizedPoint, depth, 1);
       return glm::dvec3(point) / point.w;
     };
     const glm::dvec3 nearPoint = cameraPointAt(-1);
     Direction = glm::normalize(cameraPointAt(0) - nearPoint);
-    Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // in the plane z = 0 of the camera
+    Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // the ray's point at z = 0
   }
 };
 
@@ -43,11 +43,12 @@ Matrix4 CropToAspect(float aspect, Matrix4 projection) {
 }  // namespace
 
 Camera* Camera::Main() {
-  static Ref<Camera> main;
-  if (main && main->IsActiveAndEnabled() && main->Object().Tag() == "MainCamera") return main.Get();
+  static Ref<Camera> mainCamera;
+  if (mainCamera && mainCamera->IsActiveAndEnabled() && mainCamera->Object().Tag() == "MainCamera")
+    return mainCamera.Get();
   for (Camera* camera : ActiveList<Camera>::All())
     if (camera->Object().Tag() == "MainCamera") {
-      main = camera;
+      mainCamera = camera;
       return camera;
     }
   return nullptr;
@@ -77,9 +78,9 @@ bool Camera::Sees(const Bounds& worldBounds) const {
 
 Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
   const Vector3 cameraPoint = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
-  const Vector4 clip = ProjectionMatrix() * Vector4(cameraPoint, 1);
-  const Vector2 normalized = Vector2(clip) / (clip.w != 0 ? clip.w : 1) * 0.5f + 0.5f;
-  return {normalized * PixelSize(), cameraPoint.z};
+  const Vector4 clipPoint = ProjectionMatrix() * Vector4(cameraPoint, 1);
+  const Vector2 normalizedPoint = Vector2(clipPoint) / (clipPoint.w != 0 ? clipPoint.w : 1) * 0.5f + 0.5f;
+  return {normalizedPoint * PixelSize(), cameraPoint.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {

@@ -8,12 +8,13 @@
 
 namespace plom {
 
-// Input locations of the vertex shaders, as in Common.glsl.
+// The inputs of vertex shaders. Each value is the input's location in Common.glsl.
 enum VertexInput : unsigned { POSITION, NORMAL, UV0, COLOUR, INSTANCE_MATRIX, INSTANCE_TINT = INSTANCE_MATRIX + 4 };
 
-// Connects a shader input with the bound buffer: `count` floats at `offset`, repeated after each `stride` bytes. By
-// default each vertex has its own value. Otherwise the value changes after this many instances.
-void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset,
+// Makes a shader input read values of `floatCount` floats from the bound buffer. The first value is at byte `offset`,
+// each further one `stride` bytes later. By default, each vertex has its own value. If instancesPerValue is above 0,
+// that many instances share a value.
+void SetVertexAttribute(unsigned input, int floatCount, std::size_t stride, std::size_t offset,
                         unsigned instancesPerValue = 0);
 
 class GpuMesh {
@@ -24,7 +25,7 @@ class GpuMesh {
   ~GpuMesh();
 
   void Bind() const;
-  void Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const;  // call Bind() first
+  void Draw(const Mesh& mesh, std::uint32_t submeshIndex, int instanceCount) const;  // call Bind() first
 
  private:
   GpuMesh();
@@ -34,7 +35,7 @@ class GpuMesh {
   std::uint32_t _uploadedVersion = 0;
   unsigned _vertexArray = 0, _vertexBuffer = 0, _indexBuffer = 0;
   std::vector<std::size_t> _submeshOffsets;  // in the index buffer, in bytes
-  bool _hasShortIndices = false;
+  bool _has16BitIndices = false;
 };
 
 }  // namespace plom

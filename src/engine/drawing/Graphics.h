@@ -22,7 +22,8 @@ void SetScreenSize(int width, int height);
 void SetResourceFolder(std::filesystem::path folder);
 std::filesystem::path ResourceFolder();
 
-// Needs a current context of OpenGL ES 3.0 or later. Otherwise throws std::runtime_error.
+// Prepares the current graphics context for drawing. Throws std::runtime_error without a context of OpenGL ES 3.0 or
+// later.
 void StartGraphics();
 void StopGraphics();
 bool HasGraphics();
@@ -31,13 +32,14 @@ bool HasGraphics();
 // their clear colour.
 void SetCameraBackground(TexturePtr texture);
 
-// Canvases are drawn as batches of triangles. Each batch has one texture and one clipping rectangle.
+// Canvases are drawn as batches of triangles. Each batch has at most one texture and one clipping rectangle.
 struct CanvasVertex {
   Vector3 Position;  // overlay: pixels from the lower left corner; world canvases: metres
   Vector2 Uv;
   Colour Tint;
 };
-// Mask adds the shape of its triangles to the mask for later batches. Unmask with the same triangles removes it.
+// Mask draws nothing, but limits later batches that have a MaskDepth to the shape of its triangles. Unmask with the
+// same triangles ends this.
 enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;
@@ -46,7 +48,7 @@ struct CanvasBatch {
   std::vector<CanvasVertex> Vertices;
   std::vector<std::uint32_t> Indices;
   std::optional<Vector4> ClipPixels;  // x, y, width, height
-  int MaskDepth = 0;                  // drawn only where this many masks overlap; 0: everywhere
+  int MaskDepth = 0;                  // drawn only where this number of masks overlaps; 0: drawn everywhere
 };
 struct CanvasDrawing {
   enum class Space { Overlay, World } In = Space::Overlay;
@@ -55,19 +57,19 @@ struct CanvasDrawing {
   std::vector<CanvasBatch> Batches;
 };
 
-// What was drawn in the last frame, for benchmarks and tests.
+// Statistics of the last frame, for benchmarks and tests.
 struct DrawStatistics {
   int DrawCalls = 0;
   int Triangles = 0;
   int Objects = 0;  // in view, summed over all cameras
 };
 
-// Draws one frame: all cameras in their order, then the overlay canvases. Cameras for the screen are skipped if an
-// opaque canvas covers it.
+// Draws one frame: all cameras in their order, then the overlay canvases. If an opaque canvas covers the screen, only
+// cameras with a target texture draw.
 void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases);
 DrawStatistics LastDrawStatistics();
 
-// Returns the last drawn screen. Throws std::runtime_error without a graphics context.
+// Returns a picture of the screen after the last frame. Throws std::runtime_error without a graphics context.
 Image CaptureScreen();
 
 }  // namespace plom

@@ -29,11 +29,11 @@ class GraphicsDevice {
   void BeginFrame() { _statistics = {}; }
   void DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases);
   void DrawOverlays(const CanvasDrawings& canvases);
-  void EndFrame();  // logs the device's first OpenGL error
+  void EndFrame();  // logs an OpenGL error, but only one for each device
   const DrawStatistics& Statistics() const { return _statistics; }
   Image CaptureScreen();
 
-  unsigned FontAtlasTexture();  // has all letters that were used so far
+  unsigned FontAtlasTexture();  // uploads new letters first
   unsigned WhiteTexture() const { return _whiteTexture; }
 
  private:
@@ -44,12 +44,12 @@ class GraphicsDevice {
 
   void CreateCanvasBuffers();
   const ShaderProgram& ProgramOf(const Material& material);
-  void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& pixels);
+  void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& targetSize);
   void UseMaterial(const Material& material, const Texture* texture);
-  void SetState(const Material::RenderState& state, bool isMirrored);
+  void SetState(const Material::RenderState& renderState, bool isMirrored);
   void SetStencil(const DrawItem& item);
   void DrawItems(const std::vector<const DrawItem*>& items);
-  void DrawInstances(const DrawItem& item, std::size_t first, int count);
+  void DrawInstances(const DrawItem& item, std::size_t firstInstance, int instanceCount);
   void DrawCanvas(const CanvasDrawing& canvas);
   void DrawCanvasBatch(const CanvasBatch& batch, std::size_t firstIndex);
 
@@ -57,7 +57,7 @@ class GraphicsDevice {
   DrawList _drawList;
   std::vector<Instance> _instanceData;
   ShaderValues _cameraValues;
-  std::uint64_t _currentMaterialKey = 0;  // of the material that is set on the device; 0: it must be set again
+  std::uint64_t _currentMaterialKey = 0;  // the material that is set on the device; 0: it must be set again
   const Texture* _currentTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;

@@ -24,7 +24,7 @@ struct Image {
   bool IsOpaque() const;  // true if no pixel is transparent
 };
 
-// These functions read PNG and JPG, and throw std::runtime_error if they cannot.
+// All functions that read images accept PNG and JPG. They throw std::runtime_error for other, damaged and huge images.
 Image DecodeImage(std::string_view bytes);
 std::pair<int, int> SizeOfImage(std::string_view bytes);  // width and height; does not decode the pixels
 std::string EncodePng(const Image& image);

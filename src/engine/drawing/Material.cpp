@@ -8,8 +8,8 @@ namespace {
 constexpr int LAST_OPAQUE_QUEUE = 2500;
 constexpr std::string_view MAIN_COLOUR = "_Color";
 constexpr std::string_view DEPTH_WRITE = "_DepthWrite";
-constexpr std::string_view FIT = "Fit";
-constexpr Vector4 DEFAULT_FIT{1, 1, 0, 0};  // scale 1, 1 and offset 0, 0
+constexpr std::string_view FIT_SUFFIX = "Fit";
+constexpr Vector4 DEFAULT_SCALE_AND_OFFSET{1, 1, 0, 0};  // scale 1, 1 and offset 0, 0
 
 ShaderValues& Globals() {
   static ShaderValues globals;
@@ -18,8 +18,8 @@ ShaderValues& Globals() {
 
 template <class T>
 T ValueOr(const ShaderValue* value, T fallback) {
-  const T* typed = value ? std::get_if<T>(value) : nullptr;
-  return typed ? *typed : fallback;
+  const T* typedValue = value ? std::get_if<T>(value) : nullptr;
+  return typedValue ? *typedValue : fallback;
 }
 
 Vector4 ToVector(Colour colour) { return {colour.R, colour.G, colour.B, colour.A}; }
@@ -28,12 +28,12 @@ std::uint64_t HashOf(std::string_view text) { return std::hash<std::string_view>
 
 std::uint64_t HashOf(const ShaderValue& value) {
   return std::visit(
-      [](const auto& typed) -> std::uint64_t {
-        using T = std::decay_t<decltype(typed)>;
+      [](const auto& typedValue) -> std::uint64_t {
+        using T = std::decay_t<decltype(typedValue)>;
         if constexpr (std::is_same_v<T, TexturePtr>)
-          return typed ? typed->Number() : 0;
+          return typedValue ? typedValue->Number() : 0;
         else
-          return HashOf(std::string_view(reinterpret_cast<const char*>(&typed), sizeof typed));
+          return HashOf(std::string_view(reinterpret_cast<const char*>(&typedValue), sizeof typedValue));
       },
       value);
 }
@@ -80,15 +80,15 @@ Colour Material::GetColour(std::string_view name) const {
 }
 
 Vector4 Material::ScaleAndOffsetOf(std::string_view texture) const {
-  return ValueOr(Find(std::string(texture).append(FIT)), DEFAULT_FIT);
+  return ValueOr(Find(std::string(texture).append(FIT_SUFFIX)), DEFAULT_SCALE_AND_OFFSET);
 }
 
 void Material::SetTextureScale(std::string_view texture, const Vector2& scale) {
-  SetVector(std::string(texture).append(FIT), {scale, TextureOffset(texture)});
+  SetVector(std::string(texture).append(FIT_SUFFIX), {scale, TextureOffset(texture)});
 }
 
 void Material::SetTextureOffset(std::string_view texture, const Vector2& offset) {
-  SetVector(std::string(texture).append(FIT), {TextureScale(texture), offset});
+  SetVector(std::string(texture).append(FIT_SUFFIX), {TextureScale(texture), offset});
 }
 
 Vector2 Material::TextureScale(std::string_view texture) const { return Vector2(ScaleAndOffsetOf(texture)); }
@@ -113,28 +113,31 @@ void Material::SetRenderQueue(int queue) {
 const Material::RenderState& Material::CurrentRenderState() const {
   if (!_isRenderStateStale) return _renderState;
   const ShaderDescription& shader = DescribeShader(_shader);
-  RenderState state;
-  state.Shader = &shader;
-  state.ProgramKey = HashOf(_shader);
+  RenderState renderState;
+  renderState.Shader = &shader;
+  renderState.ProgramKey = HashOf(_shader);
   for (const std::string& keyword : _keywords) {
     if (!shader.Keywords.contains(keyword)) continue;
-    state.Keywords.push_back(keyword);
-    state.ProgramKey = CombineHashes(state.ProgramKey, HashOf(keyword));
+    renderState.Keywords.push_back(keyword);
+    renderState.ProgramKey = CombineHashes(renderState.ProgramKey, HashOf(keyword));
   }
-  state.Queue = _queue.value_or(shader.Queue);
-  state.IsBlended = shader.Blend.value_or(state.Queue > LAST_OPAQUE_QUEUE);
-  state.WritesDepth = shader.WritesDepth.value_or(!state.IsBlended) && ValueOr(Find(DEPTH_WRITE), 1.0f) != 0;
+  renderState.Queue = _queue.value_or(shader.Queue);
+  renderState.IsBlended = shader.Blends.value_or(renderState.Queue > LAST_OPAQUE_QUEUE);
+  renderState.WritesDepth =
+      shader.WritesDepth.value_or(!renderState.IsBlended) && ValueOr(Find(DEPTH_WRITE), 1.0f) != 0;
   const TexturePtr mainTexture = MainTexture();
-  state.MayBeOpaque = state.WritesDepth && !shader.Fade.empty() && (!mainTexture || mainTexture->IsOpaque());
-  if (const ShaderValue* fade = Find(shader.Fade)) state.OwnFade = ValueOr(fade, 0.0f);
-  state.Cull = shader.Cull;
+  renderState.IsOpaqueAtFullOpacity =
+      renderState.WritesDepth && !shader.OpacityProperty.empty() && (!mainTexture || mainTexture->IsOpaque());
+  if (const ShaderValue* ownOpacity = Find(shader.OpacityProperty)) renderState.OwnOpacity = ValueOr(ownOpacity, 0.0f);
+  renderState.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})
-    if (const ShaderValue* value = Find(name)) state.Cull = static_cast<int>(ValueOr(value, 0.0f));
-  state.Tint = ValueOr(Find(MAIN_COLOUR), Vector4(1));
-  state.Key = CombineHashes(state.ProgramKey, static_cast<std::uint64_t>(state.Queue));
+    if (const ShaderValue* value = Find(name)) renderState.Cull = static_cast<int>(ValueOr(value, 0.0f));
+  renderState.Tint = ValueOr(Find(MAIN_COLOUR), Vector4(1));
+  renderState.Key = CombineHashes(renderState.ProgramKey, static_cast<std::uint64_t>(renderState.Queue));
   for (const auto& [name, value] : _properties)
-    if (name != MAIN_COLOUR) state.Key = CombineHashes(CombineHashes(state.Key, HashOf(name)), HashOf(value));
-  _renderState = std::move(state);
+    if (name != MAIN_COLOUR)
+      renderState.Key = CombineHashes(CombineHashes(renderState.Key, HashOf(name)), HashOf(value));
+  _renderState = std::move(renderState);
   _isRenderStateStale = false;
   return _renderState;
 }

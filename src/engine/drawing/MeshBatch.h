@@ -1,6 +1,7 @@
-// Merges the opaque meshes of all objects below its own, and draws them in one call for each material. Each merged
-// object keeps its renderer. If one of them changes, all are drawn separately until nothing has changed for a second.
-// They are also drawn separately while the batch is transparent. The data of a merged mesh must not change.
+// A component that merges small opaque meshes of all objects below its own, to draw them in one call for each material.
+// The objects keep their renderers. If a merged object changes, all are drawn separately until no object has changed
+// for a second. They are also drawn separately while the opacity of their materials is below 1. The data of a merged
+// mesh must not change.
 #pragma once
 
 #include "Renderer.h"
@@ -9,7 +10,7 @@ namespace plom {
 
 class MeshBatch : public Renderer {
  public:
-  // Merges the meshes a second later. Each further call within that time starts the second again.
+  // Merges the meshes one second after the last call of this function.
   void MergeWhenStable();
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;
@@ -31,14 +32,14 @@ class MeshBatch : public Renderer {
     std::size_t FirstPart, EndPart;
   };
 
-  void PartChanged();
+  void UnmergeUntilStable();
   std::vector<Part> FindParts() const;
   void Merge();
   void BuildMergedMeshes();
-  void Unmerge();  // each part is drawn separately again
+  void Unmerge();  // from now on, each part is drawn separately
 
   std::vector<Part> _parts;
-  std::vector<MergedMesh> _mergedMeshes;  // contain the meshes of _parts
+  std::vector<MergedMesh> _mergedMeshes;  // built from the meshes of _parts
   bool _isMerged = false;
 };
 

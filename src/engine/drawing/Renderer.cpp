@@ -21,10 +21,10 @@ void Renderer::OnBoundsChanged() {
   RendererList::OfScene().MarkChanged(*this);
 }
 void Renderer::LeaveBatch() const {
-  if (_batch) _batch->PartChanged();
+  if (_batch) _batch->UnmergeUntilStable();
 }
 
-void Renderer::ShapeChanged() {
+void Renderer::MarkShapeChanged() {
   ++_shapeVersion;
   BoundsChanged();
 }
@@ -46,8 +46,8 @@ std::vector<MaterialPtr> Renderer::OwnMaterials() {
 }
 
 const MaterialPtr& Renderer::SharedMaterial(std::size_t index) const {
-  static const MaterialPtr NONE;
-  return index < _materials.size() ? _materials[index] : NONE;
+  static const MaterialPtr NO_MATERIAL;
+  return index < _materials.size() ? _materials[index] : NO_MATERIAL;
 }
 
 void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
@@ -65,12 +65,12 @@ bool Renderer::IsVisible() const {
 }
 
 const Bounds& Renderer::CachedBounds() const {
-  const std::uint64_t placement = Object().PlacementVersion();
-  const std::uint32_t shape = ShapeVersion();
-  if (_boundsPlacementVersion != placement || _boundsShapeVersion != shape || HasUntrackedFields()) {
+  const std::uint64_t placementVersion = Object().PlacementVersion();
+  const std::uint32_t shapeVersion = ShapeVersion();
+  if (_boundsPlacementVersion != placementVersion || _boundsShapeVersion != shapeVersion || HasUntrackedFields()) {
     _bounds = WorldBounds();
-    _boundsPlacementVersion = placement;
-    _boundsShapeVersion = shape;
+    _boundsPlacementVersion = placementVersion;
+    _boundsShapeVersion = shapeVersion;
   }
   return _bounds;
 }

@@ -27,11 +27,11 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // Returns the bounding box of everything that the renderer draws, after this matrix has transformed the object. If
-  // HasUntrackedFields() returns true, the matrix is always Object().LocalToWorld().
+  // Returns the bounding box of everything that the renderer draws, in the frame of reference to which the matrix
+  // converts the object's coordinates. If HasUntrackedFields() returns true, this frame is always the world.
   virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
-  bool IsVisible() const;  // true if a camera sees it, even if no frames are drawn
+  bool IsVisible() const;  // true if the renderer is in a camera's view, even if no frames are drawn
 
   // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see it.
   virtual void AddTo(DrawList& list) const = 0;
@@ -45,11 +45,12 @@ class Renderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // A number that changes with the shape. Classes that override it must call BoundsChanged() after each change.
+  // Returns a number that changes with the renderer's shape. Classes that override this function must call
+  // BoundsChanged() after each change, except when a watched mesh gets new data.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
-  void ShapeChanged();
-  // Returns true if the shape depends on public fields, whose changes are not noticed. Then the bounds are computed for
-  // each camera and frame.
+  void MarkShapeChanged();
+  // Returns true if the shape depends on public fields. Their changes are not noticed, so the bounds are computed again
+  // for each camera and frame.
   virtual bool HasUntrackedFields() const { return false; }
 
  private:
@@ -57,7 +58,7 @@ class Renderer : public Component {
   friend class MeshBatch;
   void LeaveBatch() const;
   static constexpr std::size_t NOT_IN_LIST = SIZE_MAX;
-  std::size_t _listIndex = NOT_IN_LIST;  // in RendererList
+  std::size_t _listIndex = NOT_IN_LIST;  // the index in RendererList
   class MeshBatch* _batch = nullptr;     // draws this renderer's mesh together with others; may be null
   std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
@@ -99,7 +100,7 @@ class LineRenderer : public Renderer {
   Colour StartColour = WHITE;
   Colour EndColour = WHITE;
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
-  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each line width
+  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each StartWidth
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;

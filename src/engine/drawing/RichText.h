@@ -10,7 +10,7 @@ namespace plom {
 
 struct StyledCharacter {
   char32_t CodePoint;
-  int Index;  // index in the original text, which includes the tags
+  int TextIndex;  // index in the original text, which includes the tags
   FontStyle Style;
   Colour Tint;
   float Size;

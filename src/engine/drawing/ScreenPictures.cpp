@@ -23,9 +23,10 @@ bool IsDrawingRequested() { return !FrameRequest().expired(); }
 RoutineOf<Image> TakeScreenshot() {
   const std::shared_ptr<void> request = DrawEveryFrame();
   co_yield EndOfFrame{};
-  const Vector2 pixels = ScreenSize();
-  Image screen = HasGraphics() ? CaptureScreen() : Image(static_cast<int>(pixels.x), static_cast<int>(pixels.y), BLACK);
-  co_yield std::move(screen);
+  const Vector2 screenSize = ScreenSize();
+  Image screenshot =
+      HasGraphics() ? CaptureScreen() : Image(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y), BLACK);
+  co_yield std::move(screenshot);
 }
 
 }  // namespace plom

@@ -13,7 +13,7 @@ namespace plom {
 std::shared_ptr<void> DrawEveryFrame();
 bool IsDrawingRequested();
 
-// Yields a picture of the complete screen at the end of this frame, with all widgets. Without a graphics context the
+// Yields a picture of the complete screen, with all widgets, at the end of this frame. Without a graphics context, the
 // picture is black.
 RoutineOf<Image> TakeScreenshot();
 

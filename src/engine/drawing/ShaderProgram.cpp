@@ -13,8 +13,8 @@ namespace {
 constexpr std::string_view MAIN_TEXTURE = "_MainTex";
 constexpr std::string_view FONT_ATLAS = "_FontAtlas";
 
-GLuint Compile(GLenum kind, const std::string& text) {
-  const GLuint shader = glCreateShader(kind);
+GLuint Compile(GLenum shaderType, const std::string& text) {
+  const GLuint shader = glCreateShader(shaderType);
   const char* source = text.c_str();
   glShaderSource(shader, 1, &source, nullptr);
   glCompileShader(shader);
@@ -22,7 +22,7 @@ GLuint Compile(GLenum kind, const std::string& text) {
 }
 
 template <class Read>
-std::string MessageOf(GLuint object, Read read) {
+std::string InfoLogOf(GLuint object, Read read) {
   std::string message(4096, '\0');
   GLsizei length = 0;
   read(object, static_cast<GLsizei>(message.size()), &length, message.data());
@@ -39,10 +39,10 @@ const T* As(const ShaderValue* value) {
 
 ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<std::string>& keywords)
     : _id(glCreateProgram()) {
-  std::string start = "#version 300 es\n";
-  for (const std::string& keyword : keywords) start += "#define " + keyword + "\n";
-  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, start + "#define VERTEX\n" + shader.Vertex);
-  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, start + "#define FRAGMENT\n" + shader.Fragment);
+  std::string sourceStart = "#version 300 es\n";
+  for (const std::string& keyword : keywords) sourceStart += "#define " + keyword + "\n";
+  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, sourceStart + "#define VERTEX\n" + shader.Vertex);
+  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, sourceStart + "#define FRAGMENT\n" + shader.Fragment);
   glAttachShader(_id, vertexShader);
   glAttachShader(_id, fragmentShader);
   glLinkProgram(_id);
@@ -50,8 +50,8 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
   glGetProgramiv(_id, GL_LINK_STATUS, &isLinked);
   std::string message;
   if (!isLinked)
-    message = MessageOf(vertexShader, glGetShaderInfoLog) + MessageOf(fragmentShader, glGetShaderInfoLog) +
-              MessageOf(_id, glGetProgramInfoLog);
+    message = InfoLogOf(vertexShader, glGetShaderInfoLog) + InfoLogOf(fragmentShader, glGetShaderInfoLog) +
+              InfoLogOf(_id, glGetProgramInfoLog);
   glDeleteShader(vertexShader);
   glDeleteShader(fragmentShader);
   if (!isLinked) {
@@ -62,7 +62,7 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
 }
 
 ShaderProgram::~ShaderProgram() {
-  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // otherwise it was freed with its context
+  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // 0: the program was freed with its context
 }
 
 void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
@@ -91,7 +91,7 @@ void ShaderProgram::Use(const Material& material, const ShaderValues& cameraValu
     if (!value) value = FindGlobal(uniform.Name);
     if (!value && uniform.Default) value = &*uniform.Default;
     if (uniform.Type != GL_SAMPLER_2D && uniform.Type != GL_SAMPLER_CUBE) {
-      Set(uniform, value);
+      SetUniform(uniform, value);
       continue;
     }
     const auto* texture = As<TexturePtr>(value);
@@ -114,7 +114,7 @@ void ShaderProgram::SetTexture(const Uniform& uniform, const Texture* texture) {
   glUniform1i(uniform.Location, uniform.TextureUnit);
 }
 
-void ShaderProgram::Set(const Uniform& uniform, const ShaderValue* value) {
+void ShaderProgram::SetUniform(const Uniform& uniform, const ShaderValue* value) {
   if (uniform.Type == GL_FLOAT) {
     const auto* number = As<float>(value);
     glUniform1f(uniform.Location, number ? *number : 0);

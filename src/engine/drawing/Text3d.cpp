@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-MeshPtr MeshOf(const std::vector<Glyph>& glyphs, const Vector2& origin) {
+MeshPtr BuildMesh(const std::vector<Glyph>& glyphs, const Vector2& origin) {
   if (glyphs.empty()) return nullptr;
   MeshData data;
   for (const Glyph& glyph : glyphs) {
@@ -40,13 +40,14 @@ void TextRenderer::SetFormat(TextFormat format) {
   LayOut();
 }
 
-// Places the text so that the point to which its alignment refers, such as its centre, is at the object's position.
+// Builds the text's mesh. The alignment decides which point of the text is at the object's position, such as its
+// centre.
 void TextRenderer::LayOut() {
   const TextLayout layout = LayOutText(_text, _format, Vector2(0));
   const Vector2 origin = AlignedPoint(_format.Alignment, layout.Size);
-  _mesh = MeshOf(layout.Glyphs, origin);
+  _mesh = BuildMesh(layout.Glyphs, origin);
   _bounds = {{-origin, 0}, {layout.Size - origin, 0}};
-  ShapeChanged();
+  MarkShapeChanged();
 }
 
 Bounds TextRenderer::BoundsAt(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
@@ -57,10 +58,10 @@ void TextRenderer::AddTo(DrawList& list) const {
 
 void TextRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& text = static_cast<TextRenderer&>(copy);
-  text._text = _text;
-  text._format = _format;
-  text.LayOut();
+  auto& renderer = static_cast<TextRenderer&>(copy);
+  renderer._text = _text;
+  renderer._format = _format;
+  renderer.LayOut();
 }
 
 }  // namespace plom

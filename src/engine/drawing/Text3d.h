@@ -15,7 +15,7 @@ class TextRenderer : public Renderer {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }  // its sizes are in metres
   void SetFormat(TextFormat format);
-  // Sets a colour by which the tint of the format is multiplied.
+  // Sets a colour that is multiplied with the format's tint.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;

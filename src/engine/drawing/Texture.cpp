@@ -13,8 +13,8 @@ constexpr int CUBE_FACES = 6;
 constexpr int MAXIMUM_SIDE = 2048;  // pixels; enough for the screen of any phone
 
 std::uint64_t NextNumber() {
-  static std::atomic<std::uint64_t> last = 0;  // textures may be made on any thread
-  return ++last;
+  static std::atomic<std::uint64_t> lastNumber = 0;  // textures may be made on any thread
+  return ++lastNumber;
 }
 
 }  // namespace
@@ -26,9 +26,9 @@ Texture::~Texture() = default;
 TexturePtr Texture::Decode(std::string encodedImage, Filter filter, Wraps wraps) {
   constexpr int JPG_QUALITY = 90;
   Image image = DecodeImage(encodedImage);
-  if (const int side = std::max(image.Width, image.Height); side > MAXIMUM_SIDE) {
-    image =
-        Resized(image, std::max(1, image.Width * MAXIMUM_SIDE / side), std::max(1, image.Height * MAXIMUM_SIDE / side));
+  if (const int longerSide = std::max(image.Width, image.Height); longerSide > MAXIMUM_SIDE) {
+    image = Resized(image, std::max(1, image.Width * MAXIMUM_SIDE / longerSide),
+                    std::max(1, image.Height * MAXIMUM_SIDE / longerSide));
     encodedImage = image.IsOpaque() ? EncodeJpg(image, JPG_QUALITY) : EncodePng(image);
   }
   auto texture = std::make_shared<Texture>(std::move(image), filter, wraps);
@@ -49,7 +49,7 @@ void Texture::Replace(Image image, Source source) {
   _image = std::move(image);
   _isOpaque.reset();
   _source = std::move(source);
-  _gpuTexture.reset();  // a smaller picture would otherwise keep the memory of the larger one
+  _gpuTexture.reset();  // frees the old picture on the graphics device, and makes the next use upload the new one
   if (HasGraphics()) GpuTexture::Of(*this);
 }
 
@@ -87,11 +87,11 @@ void Texture::FreePixelsIfRestorable() const {
 
 void Texture::SetFace(CubeFace face, const Image& image) {
   if (!_isCube) throw std::invalid_argument("Only a cube texture has faces.");
-  const int side = _image.Width;
-  const bool fits = image.Width == side && image.Height == side;
-  const Image& picture = fits ? image : Resized(image, side, side);
-  std::copy(picture.Rgba.begin(), picture.Rgba.end(),
-            _image.Rgba.begin() + static_cast<std::ptrdiff_t>(picture.Rgba.size()) * static_cast<int>(face));
+  const int faceSide = _image.Width;
+  const bool hasFaceSize = image.Width == faceSide && image.Height == faceSide;
+  const Image& facePicture = hasFaceSize ? image : Resized(image, faceSide, faceSide);
+  std::copy(facePicture.Rgba.begin(), facePicture.Rgba.end(),
+            _image.Rgba.begin() + static_cast<std::ptrdiff_t>(facePicture.Rgba.size()) * static_cast<int>(face));
   _isOpaque.reset();
   ++_version;
 }

@@ -31,8 +31,8 @@ class DrawingRig : public ::testing::Test {
     DrawFrame(canvases);
     Image image = CaptureScreen();
     if (const char* folder = std::getenv("PLOM_PICTURES")) {
-      const auto* test = ::testing::UnitTest::GetInstance()->current_test_info();
-      ReplaceFile(std::filesystem::path(folder) / (std::string(test->name()) + ".png"), EncodePng(image));
+      const auto* testInfo = ::testing::UnitTest::GetInstance()->current_test_info();
+      ReplaceFile(std::filesystem::path(folder) / (std::string(testInfo->name()) + ".png"), EncodePng(image));
     }
     return image;
   }

@@ -43,16 +43,16 @@ TEST_F(MeshBatchDrawing, DrawsEachMaterialInOneCall) {
   const Image pictureBefore = LastPicture;
   Rig.Wait(2);
   EXPECT_EQ(CountDrawCalls(), 2);
-  int differences = 0;
+  int differentPixelCount = 0;
   for (int y = 0; y < pictureBefore.Height; ++y)
     for (int x = 0; x < pictureBefore.Width; ++x)
-      differences += ToText(pictureBefore.At(x, y)) != ToText(LastPicture.At(x, y));
-  EXPECT_LT(differences, pictureBefore.Width * pictureBefore.Height / 1000);
+      differentPixelCount += ToText(pictureBefore.At(x, y)) != ToText(LastPicture.At(x, y));
+  EXPECT_LT(differentPixelCount, pictureBefore.Width * pictureBefore.Height / 1000);
   House->SetPosition({100, 0, 10});
   EXPECT_EQ(CountDrawCalls(), 0);
 }
 
-TEST_F(MeshBatchDrawing, ShowsChangedPartsAtOnce) {
+TEST_F(MeshBatchDrawing, ShowsChangedPartsImmediately) {
   Rig.Wait(2);
   ASSERT_EQ(CountDrawCalls(), 2);
   const std::vector<std::pair<const char*, std::function<void(MeshRenderer&)>>> changes{
@@ -83,7 +83,7 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsAtOnce) {
   EXPECT_EQ(CountDrawCalls(), 0);
 }
 
-// Transparent parts must be drawn from far to near.
+// Transparent parts cannot be merged, because they must be drawn from far to near.
 TEST_F(MeshBatchDrawing, DrawsPartsSeparatelyWhileTransparent) {
   Rig.Wait(2);
   SetGlobalFloat("GlobalTransparency", 0.5f);
