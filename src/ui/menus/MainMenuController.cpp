@@ -10,21 +10,22 @@ namespace plom {
 void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManager>& options,
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
-  AddCompany(logoProvider);
-  // The button for shifting the surface is only enabled in the scene, and not if heights come from the receiver.
-  const auto& current = _options->Options;
-  const bool usesGnssHeight = current.GnssMode == GnssMode::ExternalOnly && current.IsGnssElevationEnabled;
+  AddCompanyRow(logoProvider);
+  // In the scene, the user can change the surface offset, unless the GNSS receiver provides the heights.
+  const auto& currentOptions = _options->Options;
+  const bool usesGnssHeight =
+      currentOptions.GnssMode == GnssMode::ExternalOnly && currentOptions.IsGnssElevationEnabled;
   AddScreenButtons(isSceneRequest && !usesGnssHeight);
   AddQuickOptions();
 }
 
 void MainMenuController::ShowBeforeSignIn() {
   AddScreenButtons(false);
-  for (const char* button : {"Options", "Recalibration"})
-    SetRowActive(*Content->FindChild("Requests")->FindChild(button), false);
+  for (const char* buttonName : {"Options", "Recalibration"})
+    SetRowActive(*Content->FindChild("Requests")->FindChild(buttonName), false);
 }
 
-void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider) {
+void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvider) {
   constexpr int LOGO_SIZE = 1024;  // pixels
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
@@ -34,11 +35,12 @@ void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider
   button.CompanySelected.AddListener(this, [this](const CompanyPtr&) {
     RaiseRequest(OnCompanySelectionMenuRequested, "CompanySelect clicked", true);
   });
-  auto showing = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
-  showing.ContinueWith([log = _log](const Task<>& task) {
-    if (task.IsFaulted()) log->LogException(task.Exception());  // the row still shows the company's name
+  auto buttonTask = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
+  buttonTask.ContinueWith([log = _log](const Task<>& task) {
+    if (task.IsFaulted())
+      log->LogException(task.Exception());  // the button then shows only the names, without the logo
   });
-  RunCoroutine(showing, *this);
+  RunCoroutine(buttonTask, *this);
 }
 
 void MainMenuController::AddScreenButtons(bool canShiftSurface) {
@@ -54,43 +56,43 @@ void MainMenuController::AddScreenButtons(bool canShiftSurface) {
 }
 
 void MainMenuController::AddScreenButton(SceneObject& grid, const char* name, std::string_view icon,
-                                         const char* logLine, const Event<>& request, bool savesOptions) {
+                                         const char* logLine, const Event<>& requestEvent, bool savesOptions) {
   AddTile(grid, name, icon, Localise(std::string("MainMenu/") + name), Background::Sheet)
-      .Clicked.AddListener(this, [=, this, &request] { RaiseRequest(request, logLine, savesOptions); });
+      .Clicked.AddListener(this, [=, this, &requestEvent] { RaiseRequest(requestEvent, logLine, savesOptions); });
 }
 
-void MainMenuController::RaiseRequest(const Event<>& request, const char* logLine, bool savesOptions) {
-  if (savesOptions) _options->Write();
+void MainMenuController::RaiseRequest(const Event<>& requestEvent, const char* logLine, bool savesOptions) {
+  if (savesOptions) _options->SaveOptions();
   if (*logLine) _log->LogInfo(logLine);
-  request.Invoke();
+  requestEvent.Invoke();
 }
 
 void MainMenuController::AddQuickOptions() {
-  AddToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
-  auto& height = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
-  height.Init(MainMenuOptionsController::GetElevationModeNames(), static_cast<int>(_options->GetCurrentElevationMode()),
-              DialogType::HeightCorrectionSelection);
-  height.OnValueChangeEvent.AddListener(this, [this](int mode) {
-    _options->UpdateElevationMode(static_cast<ElevationMode>(mode));
-    _options->Write();
+  AddOptionToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
+  auto& heightRow = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
+  heightRow.Init(MainMenuOptionsController::GetElevationModeNames(),
+                 static_cast<int>(_options->GetCurrentElevationMode()), DialogType::HeightCorrectionSelection);
+  heightRow.OnValueChangeEvent.AddListener(this, [this](int elevationMode) {
+    _options->UpdateElevationMode(static_cast<ElevationMode>(elevationMode));
+    _options->SaveOptions();
   });
-  auto& scene = AddChoiceRow(*Content, "ProjectionModeButton", Localise("MainMenu/SceneType"), *Dialog);
-  scene.Init(MainMenuOptionsController::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
-             DialogType::ProjectionModeSelection);
-  scene.OnValueChangeEvent.AddListener(this, [this](int mode) {
-    _options->Options.SceneType = static_cast<SceneMode>(mode);
-    _options->Write();
+  auto& sceneTypeRow = AddChoiceRow(*Content, "ProjectionModeButton", Localise("MainMenu/SceneType"), *Dialog);
+  sceneTypeRow.Init(MainMenuOptionsController::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
+                    DialogType::ProjectionModeSelection);
+  sceneTypeRow.OnValueChangeEvent.AddListener(this, [this](int sceneMode) {
+    _options->Options.SceneType = static_cast<SceneMode>(sceneMode);
+    _options->SaveOptions();
   });
-  AddToggle("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
-  AddToggle("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
+  AddOptionToggle("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
+  AddOptionToggle("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
 }
 
-void MainMenuController::AddToggle(const char* name, const char* term, bool ApplicationOptions::*option) {
+void MainMenuController::AddOptionToggle(const char* name, const char* term, bool ApplicationOptions::*option) {
   auto& toggle = AddToggleRow(*Content, name, Localise(term));
   toggle.SetOnSilently(_options->Options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) {
     _options->Options.*option = isOn;
-    _options->Write();
+    _options->SaveOptions();
   });
 }
 

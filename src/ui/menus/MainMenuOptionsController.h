@@ -1,4 +1,4 @@
-// The options for the main menu. The menu changes a copy of the options, and calls Write() after each change.
+// The options for the main menu. The menu changes a copy of the options, and calls SaveOptions() after each change.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -14,7 +14,7 @@ class MainMenuOptionsController {
   ApplicationOptionsViewModel Options;
 
   // Saves the options. Only logs a warning if no options are loaded, which is the case until a company is selected.
-  void Write() const;
+  void SaveOptions() const;
 
   ElevationMode GetCurrentElevationMode() const;
   void UpdateElevationMode(ElevationMode mode);

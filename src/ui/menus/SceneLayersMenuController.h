@@ -11,7 +11,7 @@ class SceneLayerButtonController : public Component {
  public:
   Event<> LayerStateChangedEvent;
 
-  void Initialize(const SceneLayerViewModel& sceneLayer, bool active);
+  void Initialize(const SceneLayerViewModel& sceneLayer, bool isActive);
   void SetState(bool state) const;
   bool IsActive() const { return _toggle->IsOn(); }
   bool InDefaultState() const { return IsActive() == _defaultState; }
@@ -38,8 +38,8 @@ class SceneLayersMenuController : public Component {
 
  private:
   bool IsAllSelected() const;
-  void SelectAll();  // deselects all layers if all are selected
-  void ShowSelectAllLabel();
+  void SelectAll();  // selects all layers, or deselects them if all are selected
+  void UpdateSelectAllLabel();
 
   CompanyPtr _company;
   Ref<ISceneLayersManager> _sceneLayersManager;

@@ -13,15 +13,15 @@ class ToolsMenuController : public Component {
 
   static constexpr int COLUMNS_COUNT_IN_PORTRAIT = 3, COLUMNS_COUNT_IN_LANDSCAPE = 6;
   Ref<SceneObject> DataCollectionButton, RealityCaptureButton;
-  Ref<RectTransform> Background;
+  Ref<RectTransform> Card;
   Ref<GridLayout> Grid;
 
-  // Hides the reality capture if the active company or the phone does not support it. Throws std::invalid_argument if
-  // the history is null.
+  // Shows the button for reality capture if the active company has a provider for it, or uses lidar on a phone that
+  // supports this. Throws std::invalid_argument if the history is null.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
                   bool isMeshingSupported);
 
-  void OnEveryFrame() override;  // fits the width to the tools, in portrait and landscape
+  void OnEveryFrame() override;  // makes the card as wide as its visible tools need
 };
 
 void BuildToolsMenu(SceneObject& root);

@@ -10,10 +10,10 @@ namespace plom {
 
 class AboveKeyboardField : public Component {
  public:
-  BooleanEvent FieldReplaced;  // true: the screen was moved up, false: it was moved back
+  BooleanEvent FieldReplaced;  // true: the screen has moved up, false: it is at its original position
   Ref<RectTransform> ScreenRect;
   Ref<RectTransform> MainCanvasRect;
-  Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is open
+  Ref<SceneObject> InteractionBlocker;  // blocks taps on the screen while the keyboard opens
 
   void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
   // Moves the screen back. While the user touches the screen, waits for the release, so that a pressed button does not
@@ -26,11 +26,11 @@ class AboveKeyboardField : public Component {
  private:
   void SetBlockerActive(bool isActive);
   void LockOrientation(bool isLocked);
-  void MoveBack();
-  static Routine LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
-  static Routine MoveBackAfterTouch(Ref<AboveKeyboardField> screen);
+  void MoveScreenBack();
+  static Routine LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field);
+  static Routine MoveScreenBackAfterTouch(Ref<AboveKeyboardField> screenMover);
 
-  std::optional<float> _anchoredYBeforeLift;  // the screen's position before it was moved up, else std::nullopt
+  std::optional<float> _anchoredYBeforeLift;  // std::nullopt if the screen has not moved up
   RoutineHandle _replacingRoutine;
   bool _isOrientationLocked = false;
 };

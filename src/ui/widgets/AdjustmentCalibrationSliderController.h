@@ -15,7 +15,7 @@ using SliderValueChangedEvent = FloatEvent;
 // One mark of the scale, and the range that it covers, in canvas units.
 class ScaleBounds : public Component {
  public:
-  static constexpr float HALF_HEIGHT = 100;
+  static constexpr float HALF_MARK_SPACING = 100;
   float MiddleValue = 0, UpperBound = 0, LowerBound = 0;
   void SetBounds(float middleBounds);
 };
@@ -53,20 +53,20 @@ class AdjustmentCalibrationSliderController : public Component {
   // Shows an initial value, which may be outside the limits, without an event. It may be called several times.
   void Initialize(float initialValue);
   void SetSliderValue(float value);  // clamped to the limits
-  void ResetSliderValue();           // to 0, without the event
+  void ResetSliderValue();           // sets the value to 0 without an event, and adds no marks to the scale
 
  private:
   void SliderValueChanged(float value);
   void SetScalesContainerPos(float value);
-  void BuildScale(float value);
-  void ExtendScale(float value);
+  void RebuildScaleAround(float value);
+  void ExtendScaleTo(float value);
   void CreateScale(float middleBounds);
 
-  std::vector<Ref<ScaleBounds>> _scales;  // from the lowest to the highest
+  std::vector<Ref<ScaleBounds>> _scales;  // the marks, from the lowest to the highest position
 };
 
-// The user can drag anywhere on the slider's background. The limits are -largestValue and largestValue. If the initial
-// value is outside them, the next drag jumps to the nearer limit, so choose them wide enough.
+// Adds a slider that the user can drag anywhere on its background. Its limits are -largestValue and largestValue. If
+// the initial value is outside the limits, the next drag jumps to the nearer limit, so choose them wide enough.
 AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std::string name,
                                                         SliderControl::Orientation orientation,
                                                         float canvasUnitsPerValue, float largestValue);

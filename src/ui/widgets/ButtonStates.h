@@ -23,7 +23,7 @@ class HighlightButtonController : public Component {
 
   void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // sets the state without the event
   void SetAvailability(bool isAvailable);
-  void OnClickButtons();  // called at each click on its button
+  void OnClickButtons();  // switches between on and off, and raises the event
   bool GetStateButton() const { return ActiveStateButtonImage->IsActiveAndEnabled(); }
 
   void OnCreated() override;
@@ -32,7 +32,7 @@ class HighlightButtonController : public Component {
   Ref<Button> _button;
 };
 
-// Forwards clicks to another button. They have an effect even if that button is disabled.
+// Clicks another button from code, even if that button is disabled.
 class ImitateButtonClick : public Component {
  public:
   Ref<Button> ButtonToClickOn;

@@ -20,11 +20,11 @@ class ShowWhenTrackableInView : public Component {
   void OnFirstFrame() override;
 
  private:
-  bool HasObjects(const char* problem);
+  bool HasRequiredObjects(const char* errorMessage);
   LogPtr _logger;
 };
 
-// Shows an object while another one is outside the camera's view. Both are given when the watching starts.
+// Shows an object while a watched object is outside the camera's view.
 class SwitchObjectActivityInCameraView : public Component {
  public:
   float FovCheckingRepeatRate = 0.5f;  // seconds between two checks
@@ -39,7 +39,7 @@ class SwitchObjectActivityInCameraView : public Component {
 // An object that stays in front of the camera and points to a target, like the needle of a compass.
 class LookAtObject : public Component {
  public:
-  static constexpr float OFFSET_UP = 0.15f;  // metres
+  static constexpr float OFFSET_UP = 0.15f;  // from the camera, in metres
   static constexpr float OFFSET_FORWARD = 0.5f;
   void Initialize(Ref<SceneObject> spectationTarget);
   void OnEveryFrame() override;

@@ -20,8 +20,8 @@ class CanvasSafeArea : public Component {
  private:
   void UpdateAnchors() const;
   std::optional<PixelRectangle> _lastSafeArea;
-  float _lastScale = 0;       // pixels per canvas unit
-  float _keyboardHeight = 0;  // in pixels, as the layout uses it
+  float _lastPixelsPerUnit = 0;
+  float _avoidedKeyboardHeight = 0;  // in pixels
 };
 
 }  // namespace plom

@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Two toggles of which exactly one is on: if the user changes one, this changes the other.
+// Keeps exactly one of two toggles on: if one of them changes, the other one changes, too.
 class ToggleGroupController : public Component {
  public:
   Ref<Toggle> DistanceToggle, RotationToggle;
@@ -32,7 +32,7 @@ class DropDownVariantButton : public Component {
 class DialogContentSizeValidator : public Component {
  public:
   Ref<RectTransform> ContentWithElements, ViewPort;
-  float AcceptableOffset = 0;  // canvas units
+  float AcceptableOffset = 0;  // the free height that the user needs for taps outside the dialog, in canvas units
   Ref<SceneObject> CloseButton;
 
   bool IsContentOffsetViewport() const { return ContentWithElements->Size().y > ViewPort->Size().y - AcceptableOffset; }

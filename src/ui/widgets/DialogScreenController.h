@@ -21,13 +21,15 @@ enum class ButtonsLayout { Vertical, Horizontal };
 
 class DialogScreenController : public Component {
  public:
-  // The two forms of the dialog. Each has a text "Header" and an object "Container" with three or two buttons.
+  // The two variants of the dialog, with three buttons in a column or two in a row. Each variant has a text "Header"
+  // and an object "Container", which contains the buttons.
   Ref<SceneObject> VerticalLayout, HorizontalLayout;
 
-  // The first button must be the one that cancels. If there are too many buttons, logs an error and shows nothing.
+  // Shows a question with these buttons. The first button must cancel. If there are more buttons than the layout has,
+  // logs an error and shows no question.
   void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
-  // Asks the user before data are lost. One button is "Cancel", the other one shows the answer in red. A click on
-  // either hides the dialog and then calls the button's function.
+  // Asks the user before data are lost. One button is "Cancel", the other button shows the answer in red. A click hides
+  // the dialog, and then calls the function of the clicked button.
   void Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
            std::function<void()> onCancel = {});
   // Asks whether to discard the user's input.

@@ -35,14 +35,14 @@ class DialogWindowController : public Component {
 
   void OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType);
   void CloseDialog();
-  // Returns what is necessary to open the same dialog again, on the screen for the other orientation.
-  DialogDataDto GetActualData() const { return _data; }
+  // Returns the state of the dialog. After a rotation, the screen for the other orientation can open the same dialog.
+  DialogDataDto GetActualData() const { return _dialogData; }
 
  private:
   void FieldValueChanged(int value);
-  static Routine BringToFront(Ref<SceneObject> dialog, Ref<SceneObject> active);
+  static Routine BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> activeRow);
 
-  DialogDataDto _data;
+  DialogDataDto _dialogData;
 };
 
 // Keeps a dialog's grid cells as wide as its canvas.

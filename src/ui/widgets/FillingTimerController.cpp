@@ -12,15 +12,15 @@ void FillingTimerController::ResetTimer() {
 }
 
 void FillingTimerController::OnEveryFrame() {
-  const auto elapsed = static_cast<float>(CurrentClock().FrameDelta());
-  _timer += elapsed;
+  const auto elapsedSeconds = static_cast<float>(CurrentClock().FrameDelta());
+  _timer += elapsedSeconds;
   if (_timer > DelayTime)
-    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsed / AnimationTime);
+    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsedSeconds / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
-  ResetTimer();  // before the event, as a listener may close the screen
-  constexpr double CLOSING_SECONDS = 0.1;
-  const Rectangle button = RectOf(Object()).ScreenRectangle();
-  IgnoreLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);
+  ResetTimer();                                // before the event, as a listener may close the screen
+  constexpr double MAX_CLOSING_SECONDS = 0.1;  // until a listener has closed the screen
+  const Rectangle buttonArea = RectOf(Object()).ScreenRectangle();
+  IgnoreLateTap(buttonArea.Centre(), glm::length(buttonArea.Size()) / 2, MAX_CLOSING_SECONDS);
   OnTimerEnd.Invoke();
 }
 

@@ -1,4 +1,4 @@
-// A countdown that runs while the user does nothing. It is shown as a circle that fills up.
+// A countdown that the user sees as a circle that fills up. At the end, it raises an event and starts again.
 #pragma once
 
 #include "Graphics2d.h"
@@ -20,7 +20,8 @@ class FillingTimerController : public Component {
   float _timer = 0;
 };
 
-// Adds a countdown to a button, as a circle behind its icon. When it ends, do the same as after a click on the button.
+// Adds a countdown to a button, as a circle behind its icon. The caller must handle OnTimerEnd like a click on the
+// button.
 FillingTimerController& AddCountdown(SceneObject& button, Colour colour = WHITE.WithAlpha(0.35f));
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The text field of forms. It is underlined while it is edited, and reports its rectangle so that the form can be moved
-// above the keyboard.
+// A text field for forms. The line below the text is blue while the user edits the text. An event reports the field's
+// rectangle, so that the form can move above the keyboard.
 #pragma once
 
 #include "Button.h"
@@ -39,7 +39,7 @@ class EditInputFieldCotroller : public Component {
   std::string _value;
 };
 
-// A button that clears a text field. It is visible only while the field contains text.
+// A button that clears a text field. When the text changes, the button is shown, or hidden if the text is blank.
 class InputfieldClearButton : public Component {
  public:
   Ref<Button> ClearButton;

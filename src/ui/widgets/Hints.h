@@ -9,8 +9,8 @@ namespace plom {
 // Shows a hint once, shortly after its screen has appeared.
 class HintsController : public Component {
  public:
-  float DelayTime = 0.3f;  // seconds until the hint appears. LifeTime: seconds until it disappears
-  float LifeTime = 5;
+  float DelayTime = 0.3f;  // seconds until the hint appears
+  float LifeTime = 5;      // seconds until the hint disappears again
   Ref<SceneObject> Hint;
 
   void OnFirstFrame() override;

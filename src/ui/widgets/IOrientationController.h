@@ -13,7 +13,8 @@ class IOrientationController {
   virtual SceneObject* PreviousMenu() const = 0;
   virtual SceneObject* CurrentMenu() const = 0;
 
-  // Returns a component of the variant for the current orientation, even if it is hidden. Null if there is none.
+  // Returns a component of the variant for the current orientation, even if this variant is hidden. Returns null if the
+  // variant has no such component.
   template <class T>
   T* TryGetComponentFromMenu() const {
     SceneObject* menu = CurrentMenu();

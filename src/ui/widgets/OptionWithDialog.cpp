@@ -7,12 +7,12 @@ void OptionWithDialog::OnCreated() {
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// If the dialog was open when the screen was hidden, closes it now. It had to stay open until now, because after a
+// Closes the dialog if it was open when the screen was hidden. A hidden screen keeps its dialog open, because after a
 // rotation, the screen for the other orientation reads the dialog's data.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
-  const DialogDataDto data = Dialog->GetActualData();
-  if (data.IsDialogEnabled && data.DialogType == _dialogType) Dialog->CloseDialog();
+  const DialogDataDto dialogData = Dialog->GetActualData();
+  if (dialogData.IsDialogEnabled && dialogData.DialogType == _dialogType) Dialog->CloseDialog();
 }
 
 void OptionWithDialog::Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType) {

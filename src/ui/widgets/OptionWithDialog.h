@@ -13,7 +13,7 @@ class OptionWithDialog : public Component {
   Event<DialogType, DialogWindowController&> DialogEnabledEvent;
 
   void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);
-  void EnableDialog();  // called when the user taps the row
+  void EnableDialog();  // opens the dialog; called when the user taps the row
   void UpdateActiveStateName(int value);
   std::string GetActiveFieldName() const;  // empty when no choice has the active value
 

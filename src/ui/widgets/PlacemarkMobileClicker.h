@@ -1,4 +1,5 @@
-// Selects a placemark or model when the user taps it. Each part of such an object has this component.
+// Selects a placemark or model when the user taps it. Placemarks, their projections on the ground and the elements of
+// models have this component.
 #pragma once
 
 #include "Component.h"

@@ -10,20 +10,20 @@ namespace plom {
 // Shows the state of a toggle as a switch.
 class ToggleSwitcher : public Component {
  public:
-  Ref<SceneObject> OnToggle, OffToggle;
+  Ref<SceneObject> SwitchedOnImage, SwitchedOffImage;
   void SwitchToggle();
   void OnEveryFrame() override;
 
  private:
-  std::optional<bool> _shownState;
+  std::optional<bool> _shownToggleState;
 };
 
 Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
-// Shows the current choice below the caption. A tap opens the dialog.
+// Adds a row that shows the current choice below the caption. A tap on the row opens the dialog with all choices.
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog);
-// Marks the current choice of a list, also by a check mark at the left that is visible in bright sun. The text must
-// leave CHECKMARK_SPACE free on both sides.
+// Marks a row as the current choice of a list: by colour, and by a check mark at the left, which is visible in bright
+// sun. The row's text must leave CHECKMARK_SPACE free on both sides.
 inline constexpr float CHECKMARK_SPACE = 32;
 void MarkAsSelected(SceneObject& row);
 // Enables or disables a row or another object. While disabled, it is faded and ignores taps.
@@ -57,13 +57,14 @@ class FocusedFieldScroller : public Component {
 class SheetPanel : public Component {
  public:
   Event<> CloseRequested;
-  float NeededHeight = 0;  // in canvas units, only for portrait; 0 for the maximum
+  // The height that the content needs in portrait, in canvas units, or 0 for the sheet's maximum height.
+  float NeededHeight = 0;
   void OnCreated() override;
   void OnEveryFrame() override;
 
  private:
-  float PortraitHeight() const;  // as a ratio of the screen
-  void Flicked(SwipeDirection direction);
+  float PortraitHeightRatio() const;  // sheet height divided by screen height
+  void HandleFlick(SwipeDirection direction);
   bool _isFullHeight = false;
 };
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title);

@@ -22,7 +22,7 @@ class SliderController : public Component, public ISceneSlider {
   Ref<plom::Slider> Slider;
   float Sensitivity = 0.002f;  // change of the value per pixel
   Ref<PointerGesture> DragArea;
-  bool IsTopToBottom = false;  // true: horizontal drags change the value, false: vertical ones
+  bool IsDraggedHorizontally = false;  // if false, vertical drags change the value
 
   void InitData(float initialData) override;
   void ChangeSliderState(bool state) override;
@@ -45,7 +45,8 @@ class SceneSliderController : public Component {
   void OnFirstFrame() override;
 };
 
-// Dims the sliders when the user has not touched them for a while.
+// Dims the sliders IDLE_DELAY after the user has released them, even if the user has pressed them again by then. A
+// press on dimmed sliders restores them.
 class SliderFadeController : public Component {
  public:
   static constexpr double IDLE_DELAY = 0.5;  // seconds

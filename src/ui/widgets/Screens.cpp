@@ -30,9 +30,10 @@ TextFormat FormatOf(TextRole role, Background background, TextAlignment alignmen
 }
 
 void UseScreenUnits(Canvas& canvas) {
-  const Vector2 size = ScreenSize();
-  const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / MIN_SCREEN_WIDTH);
-  canvas.SetScaler(size / unit, 0.5f);  // the units stay the same when the phone is rotated
+  const Vector2 screenSize = ScreenSize();
+  const float pixelsPerUnit =
+      std::min(CurrentPhone().Screen->Density(), std::min(screenSize.x, screenSize.y) / MIN_SCREEN_WIDTH);
+  canvas.SetScaler(screenSize / pixelsPerUnit, 0.5f);  // the units stay the same when the phone is rotated
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {
@@ -104,11 +105,11 @@ void ScrollToTop(SceneObject& content) { content.Parent()->Get<ScrollView>()->Sc
 SceneObject& AddFooter(SceneObject& sheet) {
   SceneObject& footer = AddRectangle(sheet, "Footer");
   RectOf(footer).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, FOOTER_HEIGHT});
-  auto& row = footer.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  row.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
-  row.Spacing = SCREEN_SPACING;
+  auto& buttonRow = footer.Add<ListLayout>();
+  buttonRow.IsVertical = false;
+  buttonRow.ExpandsWidth = true;
+  buttonRow.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  buttonRow.Spacing = SCREEN_SPACING;
   return footer;
 }
 
@@ -116,8 +117,8 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
   auto& button = AddButton(parent, std::move(name), std::move(caption));
   if (role != ButtonRole::Other) button.Object().Add<TapGuard>();
   if (role == ButtonRole::Main) return button;
-  const Colour otherColour = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
-  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : otherColour);
+  const Colour neutralColour = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
+  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : neutralColour);
   if (role == ButtonRole::Other)
     button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
         FormatOf(TextRole::Body, background, TextAlignment::Centre));

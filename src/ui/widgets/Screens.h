@@ -1,6 +1,6 @@
 // The common parts and the style of all screens. Forms and texts are on a light, opaque sheet. Everything over the
-// scene is on "glass": a dark, transparent panel. A canvas unit is 1/160 inch on every phone, so sizes in it also fit
-// the user's fingers.
+// scene is on "glass": a dark, transparent panel. A canvas unit is 1/160 inch, or less on very small screens, so that
+// buttons of a fixed size fit the user's fingers.
 #pragma once
 
 #include "Icons.h"
@@ -36,7 +36,8 @@ inline constexpr Colour GLASS_HINT_COLOUR{0.76f, 0.81f, 0.86f, 1};
 inline constexpr Colour SHADE_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
 inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f, 0.58f, 0.1f, 1},
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
-inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // for texts and icons; areas use WARNING_COLOUR
+// For texts and icons on glass. Filled areas use WARNING_COLOUR.
+inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};
 
 enum class Background { Sheet, Glass };
 enum class TextRole { Title, Heading, Body, Note };
@@ -46,7 +47,7 @@ TextFormat FormatOf(TextRole role, Background background = Background::Sheet,
 // Adds a canvas to the root of a screen's template, and a background for the whole display, unless it is transparent.
 // Returns a new child "Screen", which is the area without notches and system bars.
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = CLEAR);
-// For a canvas without AddScreen() that fills the screen: gives it the same canvas units as all screens.
+// Gives a full-screen canvas the same canvas units as all screens. AddScreen() calls this function itself.
 void UseScreenUnits(Canvas& canvas);
 
 // Creates a screen from its template, and returns its controller, which must be on the template's root. The caller must
@@ -64,18 +65,19 @@ void CloseScreen(const Ref<Controller>& controller) {
   if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
 }
 
-// Adds a title at the top of a sheet, and leaves space for the close button. Both are TOUCH_SIZE high.
+// Adds a title at the top of a sheet, and leaves space for the close button. The title and the button are TOUCH_SIZE
+// high.
 TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background = Background::Sheet);
 // Adds a cross named "Close" in the upper right corner. The parent's layout does not move it.
 Button& AddCloseButton(SceneObject& parent, Background background = Background::Sheet);
-Button& AddCloseButtonOverScene(SceneObject& screen);  // at the same height as the scene's buttons
+Button& AddCloseButtonOverScene(SceneObject& screen);  // at the same height as the buttons over the scene
 
-// Adds a panel with round corners. A card is such a panel in the centre of the screen, and as high as its list of
-// children.
+// Adds a panel with round corners.
 ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background background);
+// Adds a panel with round corners in the centre of the screen. The panel lists its children, and is as high as this
+// list.
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
-// Adds a list below the title, which can scroll if it is too high. Returns its object "Content", which contains the
-// rows.
+// Adds a scrolling list below the title of a sheet. Returns the list's object "Content", which contains the rows.
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter = false);
 // Scrolls to the first row. Call it after each new search, because the first results might be hidden otherwise.
 void ScrollToTop(SceneObject& content);
@@ -85,7 +87,7 @@ SceneObject& AddFooter(SceneObject& sheet);
 enum class ButtonRole { Main, Other, Danger };
 Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
                   Background background = Background::Sheet);
-// Adds a square button. With Background::Glass, it gets its own dark disc, unless a parent has an image already.
+// Adds a square button with an icon. With Background::Glass, the button has a dark disc, unless it is on a panel.
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);
 

@@ -20,7 +20,7 @@ class InfoRowController : public Component {
   void UpdateSize();  // gives each text half of the row at the end of this frame
 
  private:
-  static Routine Resize(Ref<InfoRowController> row);
+  static Routine ResizeTexts(Ref<InfoRowController> row);
 };
 
 // A text that may be a web address. If it is one, a click on it opens the address in the browser.
@@ -49,7 +49,7 @@ class PulsingController : public Component {
   void StartFlashing();
 
  private:
-  static Routine Flash(Ref<PulsingController> controller);
+  static Routine ShowTextBriefly(Ref<PulsingController> controller);
 };
 
 // Shows the countdown before a photo, and the length of a recording. Each is on its own child object.
@@ -61,15 +61,15 @@ class ScreenSpaceUiPanelController : public Component {
   static constexpr const char* RECORDING_SCREEN_TIMER_COUNTER = "RecordingScreen/Timer/TimerCounter";
   static constexpr const char* RECORDING_SCREEN_STOP_MESSAGE = "RecordingScreen/RecordingStopMessage";
 
-  void ShowPhotoScreen() { Part(PHOTO_SCREEN).SetActive(true); }
-  void HidePhotoScreen() { Part(PHOTO_SCREEN).SetActive(false); }
+  void ShowPhotoScreen() { FindPanelObject(PHOTO_SCREEN).SetActive(true); }
+  void HidePhotoScreen() { FindPanelObject(PHOTO_SCREEN).SetActive(false); }
   void DisplayPhotoScreenTime(float seconds);
   void ShowRecordingScreen(std::string text);
-  void HideRecordingScreen() { Part(RECORDING_SCREEN).SetActive(false); }
+  void HideRecordingScreen() { FindPanelObject(RECORDING_SCREEN).SetActive(false); }
   void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);  // a tick is 100 ns
 
  private:
-  SceneObject& Part(std::string_view path) const;
+  SceneObject& FindPanelObject(std::string_view path) const;
 };
 
 }  // namespace plom

@@ -12,7 +12,7 @@
 
 namespace plom {
 
-// The position that the screen has at the start of a scenario, before any animation.
+// The position of the screen at the start of a scenario, before any animation.
 struct PositionPreset {
   float Top = 0, Bottom = 0, Left = 0, Right = 0;  // from the parent's edges inwards
   Vector2 AnchorMin{0}, AnchorMax{1}, Pivot{0.5f};
@@ -24,6 +24,8 @@ struct SwipeAnimationEntity {
   AnimationClip Clip;  // the Animator plays it by its name
 };
 
+// The animations that open and close a screen, and its position before them. A screen has one scenario for each of its
+// layouts, for example for portrait and landscape.
 class AnimationScenario {
  public:
   PositionPreset DefaultPositionPreset;
@@ -44,7 +46,7 @@ class AnimationScenario {
 class SwipeUpScreen : public Component {
  public:
   bool Interactable = true;
-  Ref<RectTransform> SwipeableScreen;   // null for the object's own
+  Ref<RectTransform> SwipeableScreen;   // the screen that moves; if null, this object
   Ref<SceneObject> InteractionBlocker;  // covers the screen while it moves
   bool UsePositionPresets = true;
   std::vector<AnimationScenario> Scenarios;  // must be complete before OnCreated
@@ -58,9 +60,9 @@ class SwipeUpScreen : public Component {
   void StopInteraction();
   void ResumeInteraction();
 
-  // Only faster and longer movements count as a flick. These two methods have no effect before OnCreated.
-  void SetFlickDistance(float centimetres);
-  void SetFlickTime(float seconds);
+  // Set the minimum distance and the maximum duration of a flick. Calls before OnCreated have no effect.
+  void SetMinFlickDistance(float centimetres);
+  void SetMaxFlickTime(float seconds);
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -68,12 +70,12 @@ class SwipeUpScreen : public Component {
   void OnDisabled() override { ResumeInteraction(); }
 
  private:
-  void Flicked(const Vector2& pixels);
-  void Choose(const AnimationScenario& scenario);
+  void HandleFlick(const Vector2& pixels);
+  void ApplyScenario(const AnimationScenario& scenario);
   void StopMovement();
-  void MoveToPreset();
-  static Routine Play(Ref<SwipeUpScreen> screen);
-  static Routine WaitForEnd(Ref<SwipeUpScreen> screen);
+  void MoveToPresetPosition();
+  static Routine PlayAnimation(Ref<SwipeUpScreen> screen);
+  static Routine WaitForAnimationEnd(Ref<SwipeUpScreen> screen);
 
   Ref<Animator> _animationPlayer;
   Ref<FlickGesture> _flickGesture;
@@ -86,7 +88,7 @@ class SwipeUpScreen : public Component {
 // Opens a screen when the user taps this object. It never closes the screen.
 class SwipeOnClick : public Component {
  public:
-  Ref<SwipeUpScreen> SwipeUpScreenComponent;
+  Ref<SwipeUpScreen> ScreenToOpen;
   void OnCreated() override;
 };
 

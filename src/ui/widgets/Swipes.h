@@ -9,7 +9,7 @@ namespace plom {
 enum class SwipeDirection { Up, Down };
 using SwipeDirectionChanged = Event<SwipeDirection>;
 
-// Raises an event for each flick on its object or, with SwipeOnce, only for the first one in each direction.
+// Raises an event for each flick on its object or, with SwipeOnce, only for the first flick in each direction.
 class SwipeEventHandler : public Component {
  public:
   bool SwipeOnce = false;
@@ -17,17 +17,17 @@ class SwipeEventHandler : public Component {
   FlickGesture::Direction GestureDirection = FlickGesture::Direction::Vertical;
   SwipeDirectionChanged SwipeEvent;
 
-  void ResetSwipeStates();  // allows both directions again
+  void ResetSwipeStates();  // for SwipeOnce: allows a flick in each direction again
   void EnableSwipe();
   void DisableSwipe();
 
   void OnCreated() override;
 
  private:
-  void FlickRecognised(const Vector2& pixels);
+  void HandleFlick(const Vector2& pixels);
 
   Ref<FlickGesture> _flickGesture;
-  std::vector<SwipeDirection> _directions;
+  std::vector<SwipeDirection> _directions;  // with SwipeOnce: the directions without a flick so far
 };
 
 }  // namespace plom

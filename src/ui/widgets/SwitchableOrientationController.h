@@ -1,4 +1,4 @@
-// Shows one of a screen's two variants, for portrait or landscape. Both exist already and are not created here.
+// Shows the portrait or the landscape variant of a screen. The caller has created both variants already.
 #pragma once
 
 #include "DisplayOrientation.h"

@@ -27,27 +27,27 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
     PlacemarkGisSymbol->SetTexture(std::move(symbol));
     return PlacemarkGisSymbol->Object().SetActive(true);
   }
-  const bool isKnown =
+  const bool hasColouredIcon =
       objectType == ObjectType::Area || objectType == ObjectType::Line || objectType == ObjectType::Point;
   ImageGraphic& image = objectType == ObjectType::Line    ? *DefaultLineIcon
                         : objectType == ObjectType::Point ? *PointPlacemarkIcon
                                                           : *PlacemarkDefaultIcon;
-  image.SetTint(isKnown ? HexToColor(hexColor) : GREY);
+  image.SetTint(hasColouredIcon ? HexToColor(hexColor) : GREY);
   image.Object().SetActive(true);
 }
 
 void BuildSymbol(AbstractSymbolController& symbol) {
-  const auto addDrawing = [&](const char* name, std::string_view drawing) {
+  const auto addHiddenIcon = [&](const char* name, std::string_view drawing) {
     auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
     RectOf(image.Object()).Stretch();
     image.Object().SetActive(false);
     return &image;
   };
-  symbol.PlacemarkGisSymbol = addDrawing("GisSymbol", ICON_AREA);
+  symbol.PlacemarkGisSymbol = addHiddenIcon("GisSymbol", ICON_AREA);
   symbol.PlacemarkGisSymbol->SetTint(WHITE);
-  symbol.PlacemarkDefaultIcon = addDrawing("Default", ICON_AREA);
-  symbol.PointPlacemarkIcon = addDrawing("Point", ICON_POINT);
-  symbol.DefaultLineIcon = addDrawing("Line", ICON_LINE);
+  symbol.PlacemarkDefaultIcon = addHiddenIcon("Default", ICON_AREA);
+  symbol.PointPlacemarkIcon = addHiddenIcon("Point", ICON_POINT);
+  symbol.DefaultLineIcon = addHiddenIcon("Line", ICON_LINE);
 }
 
 }  // namespace plom

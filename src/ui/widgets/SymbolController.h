@@ -12,12 +12,13 @@ class AbstractSymbolController : public Component {
  public:
   Ref<ImageGraphic> PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon;
 
-  // Shows the symbol with this key or, if the key is empty, an icon for the type. The colour is a hexadecimal text.
+  // Shows the symbol with this key or, if there is no such symbol, an icon for the type. The icons for areas, lines and
+  // points have the colour hexColor.
   virtual void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) = 0;
   void HideSymbol();
 
  protected:
-  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // null if there is none
+  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // null if there is no symbol with this key
 };
 
 class SymbolController : public AbstractSymbolController {
@@ -25,7 +26,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Adds the four images that the class AbstractSymbolController needs to its object.
+// Adds the four images of an AbstractSymbolController to its object.
 void BuildSymbol(AbstractSymbolController& symbol);
 
 }  // namespace plom

@@ -17,14 +17,14 @@ SceneObject& AddTiles(SceneObject& parent, std::string name) {
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
                 Background background) {
   constexpr float CAPTION_HEIGHT = 36;
-  const bool isSheet = background == Background::Sheet;
-  auto& tile = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
+  const bool isOnSheet = background == Background::Sheet;
+  auto& tile = AddImage(tiles, std::move(name), isOnSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
   tile.SetSprite(RoundedSprite(CORNER_RADIUS));
-  auto& image = AddIcon(tile.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
+  auto& image = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
   RectOf(image.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
   format.Size = 13;  // small enough for one long word
-  format.Tint = isSheet ? TEXT_COLOUR : WHITE;
+  format.Tint = isOnSheet ? TEXT_COLOUR : WHITE;
   auto& text = AddText(tile.Object(), "Caption", std::move(caption), format);
   RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
   RectOf(text.Object()).SetAnchoredPosition({0, 4});
@@ -48,9 +48,9 @@ TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size) {
 }
 
 void ShowLocalisedText(TextGraphic& text, const char* term) {
-  const auto show = [&text, term] { text.SetText(Localise(term)); };
-  show();
-  LanguageChanged().AddListener(&text, show);
+  const auto showText = [&text, term] { text.SetText(Localise(term)); };
+  showText();
+  LanguageChanged().AddListener(&text, showText);
 }
 
 }  // namespace plom

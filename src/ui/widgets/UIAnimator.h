@@ -1,4 +1,5 @@
-// Moves the upper edge of a panel between fixed positions. Its lower anchor must be 0, without vertical offsets.
+// Moves the upper edge of a panel between fixed positions. The panel's lower anchor must be 0, without vertical
+// offsets.
 #pragma once
 
 #include "RectTransform.h"
@@ -13,9 +14,10 @@ class UIAnimator : public Component {
   float FadeInSpeedInAnchorPoints = 1;  // ratio of the screen per second
   float FadeOutSpeedInPixels = 20;      // per frame
 
-  // Stores the current size of the panel as its full size.
+  // Stores the current size of the panel as its full size. With hideObject, the panel's height is then reduced to 0.
   void Initialize(bool hideObject);
-  // Move the panel's upper edge up to this location, unless it is higher already. None moves the edge down to 0.
+  // Move the panel's upper edge up to this location, unless the edge is higher already. OccupiedArea::None moves the
+  // edge down to 0.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
   // Move the target up until the y of its anchored position is `endpoint`. The target's pivot must be at the top.
@@ -23,9 +25,9 @@ class UIAnimator : public Component {
   void FadeOutInstantly(Ref<RectTransform> target, float endpoint);
 
  private:
-  std::optional<float> AnchorFor(OccupiedArea location) const;
-  static Routine Slide(Ref<UIAnimator> animator, float endpoint, bool instantly);
-  static Routine Lift(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly);
+  std::optional<float> UpperAnchorFor(OccupiedArea location) const;
+  static Routine SlidePanelEdge(Ref<UIAnimator> animator, float endpoint, bool instantly);
+  static Routine MoveTargetUp(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly);
 
   float _fullScreenAnchor = 0;
   int _slideCount = 0;

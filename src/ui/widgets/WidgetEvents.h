@@ -13,7 +13,7 @@ namespace plom {
 using SceneObjectEvent = Event<SceneObject&>;
 using SceneEventOnSelected = Event<RectTransform&>;
 
-// Which option the user changes in the dialog. Several options may share one dialog.
+// The option that the user changes in the dialog. Several options may share one dialog.
 enum class DialogType {
   None,
   LaunchScreenSelection,

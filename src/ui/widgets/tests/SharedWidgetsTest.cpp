@@ -27,15 +27,15 @@ class SharedWidgetsTest : public PlomTest {
 
 TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   auto& dialog = AddConfirmationDialog(*Root);
-  std::string answers;
-  const auto showDialog = [&](const std::string& question, std::size_t count) {
-    std::vector<DialogButtonDto> actions;
-    for (std::size_t i = 0; i < count; ++i)
-      actions.push_back({question + std::to_string(i), [&, question, i] {
-                           answers += question + std::to_string(i) + " ";
+  std::string runActions;
+  const auto showDialog = [&](const std::string& question, std::size_t buttonCount) {
+    std::vector<DialogButtonDto> buttons;
+    for (std::size_t i = 0; i < buttonCount; ++i)
+      buttons.push_back({question + std::to_string(i), [&, question, i] {
+                           runActions += question + std::to_string(i) + " ";
                            dialog.HideDialog();
                          }});
-    dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(actions));
+    dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(buttons));
     Rig.RunFrames(2);
   };
   const auto buttonAt = [&](std::size_t i) { return dialog.HorizontalLayout->FindChild("Container")->Child(i); };
@@ -47,11 +47,11 @@ TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   EXPECT_FALSE(dialog.Object().IsActive());
   showDialog("b", 2);
   Tap(*buttonAt(0));
-  EXPECT_EQ(answers, "a1 b0 ");
+  EXPECT_EQ(runActions, "a1 b0 ");
 
   dialog.AskToConfirm("d?", "d1", {});
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
-  dialog.AskToDiscard({});  // its answer must be red again, after the blue one above
+  dialog.AskToDiscard({});  // the answer must be red again, after the blue answer above
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
 
@@ -61,7 +61,7 @@ TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   EXPECT_THAT(Lines(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
 }
 
-TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
+TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
   struct Placemarks : TestPlacemarks {
     TexturePtr GetPlacemarkGisSymbol(const std::string& key) const override {
       return key == "valve" ? DiscSprite().Image : nullptr;
@@ -72,7 +72,7 @@ TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
   BuildSymbol(symbol);
   const struct {
     const char* Key;
-    ObjectType Kind;
+    ObjectType Type;
     Ref<ImageGraphic> VisibleImage;
     Colour Tint;
   } cases[]{{"valve", ObjectType::Line, symbol.PlacemarkGisSymbol, WHITE},
@@ -80,8 +80,8 @@ TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
             {"", ObjectType::Point, symbol.PointPlacemarkIcon, {1, 0, 0, 1}},
             {"", ObjectType::Area, symbol.PlacemarkDefaultIcon, {1, 0, 0, 1}},
             {"", ObjectType::Model3D, symbol.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
-  for (const auto& [key, kind, visibleImage, tint] : cases) {
-    symbol.SetSymbol(key, "#FF0000", kind);
+  for (const auto& [key, type, visibleImage, tint] : cases) {
+    symbol.SetSymbol(key, "#FF0000", type);
     EXPECT_TRUE(visibleImage->Object().IsActive()) << key;
     EXPECT_EQ(visibleImage->Tint(), tint) << key;
     EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // exactly one image is visible
@@ -90,36 +90,36 @@ TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
 
 TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
   auto& slider = AddEndlessSlider(*Root, "Height", SliderControl::Orientation::Vertical, 1, 2000);
-  const auto findMarks = [&] {
+  const auto findMarkPositions = [&] {
     Rig.RunFrames(1);
-    std::vector<float> values;
-    for (const auto* mark : slider.Object().GetAllInChildren<ScaleBounds>()) values.push_back(mark->MiddleValue);
-    std::ranges::sort(values);
-    return values;
+    std::vector<float> markPositions;
+    for (const auto* mark : slider.Object().GetAllInChildren<ScaleBounds>()) markPositions.push_back(mark->MiddleValue);
+    std::ranges::sort(markPositions);
+    return markPositions;
   };
-  std::vector<float> values;
-  const auto token = slider.OnSliderValueChanged.Subscribe([&](float value) { values.push_back(value); });
+  std::vector<float> reportedValues;
+  const auto token = slider.OnSliderValueChanged.Subscribe([&](float value) { reportedValues.push_back(value); });
   slider.Initialize(-350);
-  EXPECT_EQ(findMarks(), (std::vector<float>{-200, 0, 200, 400, 600}));
+  EXPECT_EQ(findMarkPositions(), (std::vector<float>{-200, 0, 200, 400, 600}));
   slider.Initialize(350);  // the slider is initialised again when its screen reappears
-  EXPECT_EQ(findMarks(), (std::vector<float>{-600, -400, -200, 0, 200}));
-  EXPECT_TRUE(values.empty());
+  EXPECT_EQ(findMarkPositions(), (std::vector<float>{-600, -400, -200, 0, 200}));
+  EXPECT_TRUE(reportedValues.empty());
 
   // The user drags the slider by 250 pixels in one frame. Its value was 350.
   const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
   Rig.Press(centre);
   Rig.MoveTo(centre + Vector2(0, 250));
   Rig.Lift(centre + Vector2(0, 250));
-  EXPECT_EQ(values, std::vector<float>{600});
-  EXPECT_EQ(findMarks().front(), -800);
+  EXPECT_EQ(reportedValues, std::vector<float>{600});
+  EXPECT_EQ(findMarkPositions().front(), -800);
   EXPECT_EQ(slider.ScalesContainer->AnchoredPosition().y, 600);
 
   slider.SetSliderValue(5000);
-  EXPECT_EQ(values.back(), 2000);
-  EXPECT_EQ(findMarks(), (std::vector<float>{-2400, -2200, -2000, -1800, -1600}));
+  EXPECT_EQ(reportedValues.back(), 2000);
+  EXPECT_EQ(findMarkPositions(), (std::vector<float>{-2400, -2200, -2000, -1800, -1600}));
   slider.ResetSliderValue();
   EXPECT_EQ(slider.SliderControl->Value, 0);
-  EXPECT_EQ(values.size(), 2u);
+  EXPECT_EQ(reportedValues.size(), 2u);
 }
 
 TEST_F(SharedWidgetsTest, RejectsInvalidIconDrawings) {

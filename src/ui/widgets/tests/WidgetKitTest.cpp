@@ -32,7 +32,7 @@ class WidgetKit : public PlomTest {
     Root->Add<Canvas>();
   }
   static Vector2 Centre(const Component& widget) { return RectOf(widget.Object()).ScreenRectangle().Centre(); }
-  void Turn(ScreenOrientation orientation) {
+  void TurnPhone(ScreenOrientation orientation) {
     Screen->Turn(orientation);
     Rig.RunFrames(4);
   }
@@ -41,28 +41,28 @@ class WidgetKit : public PlomTest {
 TEST_F(WidgetKit, ShowsScreenVariantForOrientation) {
   auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
-  int changes = 0;
+  int changeCounts = 0;  // units: changes to landscape, tens: changes to portrait
   const auto token =
-      controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
+      controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changeCounts += menu.Tag() == "l" ? 1 : 10; });
   EXPECT_FALSE(controller.CurrentMenu()->IsActive());
-  Turn(ScreenOrientation::LandscapeLeft);
-  EXPECT_EQ(changes, 0);  // no event while hidden
+  TurnPhone(ScreenOrientation::LandscapeLeft);
+  EXPECT_EQ(changeCounts, 0);  // no event while hidden
   controller.ShowMenu();
   EXPECT_EQ(controller.CurrentMenu()->Tag(), "l");
   EXPECT_TRUE(controller.CurrentMenu()->IsActive());
-  Turn(ScreenOrientation::UpsideDown);
-  EXPECT_EQ(changes, 10);
+  TurnPhone(ScreenOrientation::UpsideDown);
+  EXPECT_EQ(changeCounts, 10);
   EXPECT_EQ(controller.PreviousMenu()->Tag(), "l");
   controller.Hide();
   EXPECT_FALSE(controller.CurrentMenu()->IsActive());
   EXPECT_EQ(Rig.LogCount("Orientation changed to PortraitUpsideDown"), 1);
 
-  const auto portrait = SceneObject::Create("p"), landscape = SceneObject::Create("l");
-  auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portrait, landscape);
-  EXPECT_TRUE(portrait->IsActive() && !landscape->IsActive());
-  Turn(ScreenOrientation::LandscapeRight);
-  EXPECT_EQ(switcher.CurrentMenu(), landscape.Get());
-  EXPECT_FALSE(portrait->IsActive());
+  const auto portraitScreen = SceneObject::Create("p"), landscapeScreen = SceneObject::Create("l");
+  auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portraitScreen, landscapeScreen);
+  EXPECT_TRUE(portraitScreen->IsActive() && !landscapeScreen->IsActive());
+  TurnPhone(ScreenOrientation::LandscapeRight);
+  EXPECT_EQ(switcher.CurrentMenu(), landscapeScreen.Get());
+  EXPECT_FALSE(portraitScreen->IsActive());
 }
 
 SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
@@ -71,12 +71,13 @@ SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
                RectOf(object).SetSizeDelta({400, 400});
                object.Add<ImageGraphic>();
                auto& screen = object.Add<SwipeUpScreen>();
-               const auto clip = [](const char* name) {
+               const auto createClip = [](const char* name) {
                  return AnimationClip{.Name = name, .Tracks = {{[](float) {}, {{0, 0}, {0.5, 1}}}}, .Events = {}};
                };
-               screen.Scenarios.emplace_back(std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, clip("up")},
-                                                                               {SwipeDirection::Down, clip("down")}},
-                                             "Only");
+               screen.Scenarios.emplace_back(
+                   std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, createClip("up")},
+                                                     {SwipeDirection::Down, createClip("down")}},
+                   "Only");
                screen.Scenarios.front().DefaultPositionPreset.SizeDelta = Vector2(0);
              },
              "swipe", &root)
@@ -88,18 +89,18 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   const auto blocker = SceneObject::Create("blocker");
   screen.InteractionBlocker = blocker;
   Rig.RunFrames();
-  const auto flick = [&](float pixels) {
+  const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 400});
     Rig.Lift({200, 400 + pixels});
   };
-  flick(-310);
+  flickVertically(-310);
   EXPECT_FALSE(blocker->IsActive());  // the flick down is ignored, as the screen is closed already
-  flick(310);
+  flickVertically(310);
   EXPECT_TRUE(blocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_TRUE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
-  flick(-310);
+  flickVertically(-310);
   screen.Object().SetActive(false);  // hidden while it moves
   EXPECT_FALSE(blocker->IsActive());
   screen.Object().SetActive(true);
@@ -107,26 +108,27 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
-  for (int frames = 0; frames < 18; ++frames) {  // hides the screen in each frame of its movement
-    const bool wasUp = screen.AlreadySwiped();
+  // Hides the screen once in each frame of its movement.
+  for (int framesUntilHidden = 0; framesUntilHidden < 18; ++framesUntilHidden) {
+    const bool wasOpen = screen.AlreadySwiped();
     screen.Swipe();
-    screen.StartTimer("turn", frames * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
-    Rig.RunFrames(frames + 1);
+    screen.StartTimer("turn", framesUntilHidden * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
+    Rig.RunFrames(framesUntilHidden + 1);
     screen.Swipe();
     EXPECT_FALSE(blocker->IsActive());  // a hidden screen does not block
     screen.Object().SetActive(true);
     Rig.Wait(0.7);
-    EXPECT_NE(screen.AlreadySwiped(), wasUp) << frames;
+    EXPECT_NE(screen.AlreadySwiped(), wasOpen) << framesUntilHidden;
     EXPECT_FALSE(blocker->IsActive());
   }
   {
     const auto token = screen.SwipeEnded.Subscribe(
         [&](SwipeDirection direction) { direction == SwipeDirection::Up ? screen.ForcedStop() : void(); });
-    flick(310);
+    flickVertically(310);
     Rig.Wait(0.7);
     EXPECT_FALSE(screen.AlreadySwiped());
   }
-  flick(310);
+  flickVertically(310);
   screen.ForcedStop();
   EXPECT_FALSE(blocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
@@ -135,53 +137,53 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
 }
 
 TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
-  auto& rect = RectOf(AddRectangle(*Root, "panel")).Stretch();
-  auto& animator = rect.Object().Add<UIAnimator>();
+  auto& panelRect = RectOf(AddRectangle(*Root, "panel")).Stretch();
+  auto& animator = panelRect.Object().Add<UIAnimator>();
   animator.Initialize(true);
-  EXPECT_EQ(rect.Size().y, 0);
+  EXPECT_EQ(panelRect.Size().y, 0);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 400);
+  EXPECT_EQ(panelRect.Size().y, 400);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
   Rig.RunFrames(5);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // ignored, as the panel is higher already
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 800);
+  EXPECT_EQ(panelRect.Size().y, 800);
   animator.FadeInInstantly(OccupiedArea::None);
   animator.FadeInInstantly(OccupiedArea::FullScreen);
-  EXPECT_EQ(rect.Size().y, 800);
+  EXPECT_EQ(panelRect.Size().y, 800);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::None));
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 0);
+  EXPECT_EQ(panelRect.Size().y, 0);
 }
 
 TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.MainCanvasRect = &RectOf(*Root);
-  lifter.InteractionBlocker = SceneObject::Create("blocker");
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.MainCanvasRect = &RectOf(*Root);
+  screenMover.InteractionBlocker = SceneObject::Create("blocker");
   auto& field = RectOf(AddRectangle(screen.Object(), "field"))
                     .Place({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
   struct Case {
     const char* Name;
-    float Keyboard;
-    float PixelsPerStep;  // by which the keyboard rises between two checks
+    float KeyboardHeight;
+    float RisePerCheck;  // in pixels
     float LiftedPixels;
   };
-  for (const auto& [name, keyboard, pixelsPerStep, liftedPixels] :
+  for (const auto& [name, keyboardHeight, risePerCheck, liftedPixels] :
        {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250}, Case{"short", 100, 100, 50},
         Case{"floating", 0, 0, 0}}) {
-    Screen->KeyboardPixels = keyboard;
-    Screen->KeyboardPixelsPerStep = pixelsPerStep;
+    Screen->KeyboardPixels = keyboardHeight;
+    Screen->KeyboardPixelsPerStep = risePerCheck;
     Screen->IsKeyboardOpen = true;
-    lifter.PlaceFieldAboveKeyboard(&field);
+    screenMover.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
-    EXPECT_TRUE(lifter.InteractionBlocker->IsActive());
-    Rig.Wait(keyboard > 0 ? 0.7 : 2.7);
-    EXPECT_FALSE(lifter.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
+    EXPECT_TRUE(screenMover.InteractionBlocker->IsActive());
+    Rig.Wait(keyboardHeight > 0 ? 0.7 : 2.7);
+    EXPECT_FALSE(screenMover.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
     EXPECT_NEAR(screen.AnchoredPosition().y, liftedPixels, 0.5) << name;
-    lifter.ReplaceFieldToDefaultPosition();
+    screenMover.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
     EXPECT_FALSE(Screen->IsLocked);
     Screen->IsKeyboardOpen = false;
@@ -189,21 +191,21 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   }
   Screen->KeyboardPixels = Screen->KeyboardPixelsPerStep = 300;
   Screen->IsKeyboardOpen = true;
-  lifter.PlaceFieldAboveKeyboard(&field);
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // must not change where the screen moves back to
-  lifter.ReplaceFieldToDefaultPosition();
+  Screen->Turn(ScreenOrientation::LandscapeLeft);  // the screen must still move back to its original position
+  screenMover.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
-  Turn(ScreenOrientation::Portrait);
-  screen.SetAnchoredPosition({0, 40});  // other code has moved the screen, not the lifter
-  lifter.PlaceFieldAboveKeyboard(&field);
-  lifter.ReplaceFieldToDefaultPosition();  // before the lifter has moved anything
+  TurnPhone(ScreenOrientation::Portrait);
+  screen.SetAnchoredPosition({0, 40});  // other code has moved the screen
+  screenMover.PlaceFieldAboveKeyboard(&field);
+  screenMover.ReplaceFieldToDefaultPosition();  // before screenMover has moved the screen
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
-  lifter.PlaceFieldAboveKeyboard(&field);
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
   Destroy(Ref<SceneObject>(&screen.Object()));
-  lifter.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
-  lifter.PlaceFieldAboveKeyboard(&field);
+  screenMover.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
   EXPECT_FALSE(Screen->IsLocked);
 }
@@ -212,14 +214,14 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
 // release: otherwise, the tap would miss its target.
 TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.MainCanvasRect = &RectOf(*Root);
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.MainCanvasRect = &RectOf(*Root);
   const auto addField = [&](float top) {
     auto& field = AddInputField(screen.Object(), "field", "");
     RectOf(field.Object()).Place({0.5f, 1}, {200, 50}, {0, top});
-    field.Focused.AddListener(&lifter, [&] { lifter.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
-    field.EditEnded.AddListener(&lifter, [&](const std::string&) { lifter.ReplaceFieldToDefaultPosition(); });
+    field.Focused.AddListener(&screenMover, [&] { screenMover.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
+    field.EditEnded.AddListener(&screenMover, [&](const std::string&) { screenMover.ReplaceFieldToDefaultPosition(); });
     return &field;
   };
   InputField* upperField = addField(-620);
@@ -231,28 +233,28 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   lowerField->Focus();
   Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
-  const auto tap = [&](const Component& widget) {
+  const auto tapWidget = [&](const Component& widget) {
     const Vector2 position = Centre(widget);
     Rig.Press(position);
     Rig.RunFrames(3);
     Rig.Lift(position);
   };
-  tap(*upperField);
+  tapWidget(*upperField);
   EXPECT_TRUE(upperField->IsFocused());
   Rig.Wait(0.7);
   EXPECT_GT(Centre(*upperField).y, Screen->KeyboardHeight());
-  tap(button);
+  tapWidget(button);
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames(2);
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   EXPECT_FALSE(Screen->IsLocked);
 }
 
-TEST_F(WidgetKit, ButtonMovesOnlyAfterTapEnds) {
+TEST_F(WidgetKit, ClosingKeyboardMovesButtonOnlyAfterTap) {
   auto& screen = AddRectangle(*Root, "screen");
-  auto& area = Root->Add<CanvasSafeArea>();
-  area.SafeAreaRect = &RectOf(screen).Stretch();
-  area.AvoidsKeyboard = true;
+  auto& safeArea = Root->Add<CanvasSafeArea>();
+  safeArea.SafeAreaRect = &RectOf(screen).Stretch();
+  safeArea.AvoidsKeyboard = true;
   auto& field = AddInputField(screen, "field", "");
   auto& button = AddButton(screen, "button", "");
   RectOf(button.Object()).Place({0.5f, 0}, {200, 50});
@@ -297,17 +299,17 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   for (int i = 0; i < 9; ++i) choices.emplace_back("Language " + std::to_string(i), i);
   dialog.OpenDialog(choices, 7, DialogType::LanguageSelection);
   Rig.RunFrames(3);
-  SceneObject* active = dialog.Content->Child(7);
-  EXPECT_TRUE(active->FindChild("Tick"));
-  const Rectangle window = RectOf(*dialog.Content->Parent()).ScreenRectangle();
-  EXPECT_TRUE(window.Contains(RectOf(*active).ScreenRectangle().Centre()));
+  SceneObject* currentRow = dialog.Content->Child(7);
+  EXPECT_TRUE(currentRow->FindChild("Tick"));
+  const Rectangle visibleArea = RectOf(*dialog.Content->Parent()).ScreenRectangle();
+  EXPECT_TRUE(visibleArea.Contains(RectOf(*currentRow).ScreenRectangle().Centre()));
 }
 
-TEST_F(WidgetKit, ScreenStaysIfItWasNotLifted) {
+TEST_F(WidgetKit, DoesNotMoveBackUnliftedScreen) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.ReplaceFieldToDefaultPosition();
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition(), Vector2(0));
 }
 
@@ -345,11 +347,11 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   auto& languageRow = addRow(DialogType::LanguageSelection);
   std::vector<int> chosenValues;
   unitsRow.OnValueChangeEvent.AddListener(&unitsRow, [&](int value) { chosenValues.push_back(value); });
-  for (const int choice : {2, 4, 0}) {
+  for (const int childIndex : {2, 4, 0}) {
     unitsRow.EnableDialog();
     unitsRow.EnableDialog();                      // reopened: the old rows are removed
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
-    dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
+    dialog.Content->Child(static_cast<std::size_t>(childIndex))->Get<Button>()->Click();
     Rig.RunFrames();
   }
   EXPECT_EQ(chosenValues, (std::vector{2, 3, 1}));
@@ -360,19 +362,19 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   unitsRow.Object().SetActive(true);
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
-  const auto choose = [&] {
+  const auto tapFirstChoice = [&] {
     Rig.Wait(0.4);  // longer than an accidental second tap takes
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
     const auto token = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
     unitsRow.EnableDialog();
-    choose();  // the rows under the pointer are replaced
+    tapFirstChoice();  // opens the dialog again, which replaces the row under the pointer
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
   languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });  // as a new language does
-  choose();
+  tapFirstChoice();
   EXPECT_FALSE(Root);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
 }
@@ -387,11 +389,11 @@ class FakeSystem : public ISystem {
   std::string Language() const override { return "en"; }
   std::filesystem::path DataFolder() const override { return "."; }
   bool IsNetworkReachable() const override { return true; }
-  void OpenBrowser(const std::string& address) override { Opened = address; }
+  void OpenBrowser(const std::string& address) override { OpenedAddress = address; }
   void KeepScreenOn(bool) override {}
   void Vibrate(double) override {}
   void Quit() override {}
-  std::string Opened;
+  std::string OpenedAddress;
 };
 
 TEST_F(WidgetKit, OpensOnlyWebAddresses) {
@@ -404,12 +406,12 @@ TEST_F(WidgetKit, OpensOnlyWebAddresses) {
                                                                {"http://a", "http://a"},
                                                                {"httpfoo", ""},
                                                                {"file:///etc/passwd", ""}};
-  for (const auto& [text, opened] : cases) {
-    system->Opened = "";
+  for (const auto& [text, expectedAddress] : cases) {
+    system->OpenedAddress = "";
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
     link.OnClick();
-    EXPECT_EQ(system->Opened, opened) << text;
-    EXPECT_EQ(Hyperlink::Opens(text), !opened.empty()) << text;
+    EXPECT_EQ(system->OpenedAddress, expectedAddress) << text;
+    EXPECT_EQ(Hyperlink::Opens(text), !expectedAddress.empty()) << text;
   }
 }
 
@@ -425,6 +427,7 @@ TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
   EXPECT_EQ(image.Tint().A, 0.9f);
 }
 
+// Tests the countdown of a button, and the disclaimer, which disappears after 5 seconds.
 TEST_F(WidgetKit, FillingTimerEndsOnce) {
   auto& circle = AddImage(*Root, "circle");
   auto& timer = circle.Object().Add<FillingTimerController>();
@@ -485,59 +488,60 @@ TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   sheet.Stretch(8, 0, 8, 0);
   sheet.Object().Add<SheetWidthLimiter>();
   const struct {
-    int Screen;
+    int ScreenWidth;
     float AnchorWidth;  // the distance between its anchors, as a ratio of the screen
-    float Left, Width;
+    float SheetLeft, SheetWidth;
   } cases[]{{1200, 1, 320, 560}, {400, 1, 8, 384}, {1200, 0.6f, 8, 560}, {800, 0.5f, 8, 384}, {400, 1, 8, 384}};
-  for (const auto& [screen, anchorWidth, left, width] : cases) {
-    SetScreenSize(screen, 800);
+  for (const auto& [screenWidth, anchorWidth, sheetLeft, sheetWidth] : cases) {
+    SetScreenSize(screenWidth, 800);
     sheet.SetAnchors({0, 0}, {anchorWidth, 1});
     Rig.RunFrames(2);
-    EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, left, 0.1) << screen;
-    EXPECT_NEAR(sheet.Size().x, width, 0.1) << screen;
+    EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, sheetLeft, 0.1) << screenWidth;
+    EXPECT_NEAR(sheet.Size().x, sheetWidth, 0.1) << screenWidth;
   }
 }
 
 TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
-  auto& area = AddImage(*Root, "area");
-  RectOf(area.Object()).Stretch();
+  auto& dragArea = AddImage(*Root, "area");
+  RectOf(dragArea.Object()).Stretch();
   auto& slider = AddSlider(*Root, "slider");
-  auto& controller = area.Object().Add<SliderController>();
+  auto& controller = dragArea.Object().Add<SliderController>();
   controller.Slider = &slider;
-  controller.DragArea = &area.Object().Add<PointerGesture>();
-  std::vector<float> values;
-  controller.ValueChanged.AddListener(&controller, [&](float value) { values.push_back(value); });
+  controller.DragArea = &dragArea.Object().Add<PointerGesture>();
+  std::vector<float> reportedValues;
+  controller.ValueChanged.AddListener(&controller, [&](float value) { reportedValues.push_back(value); });
   Rig.RunFrames();
   controller.InitData(1);
   Rig.Press({50, 100});
   Rig.MoveTo({50, 1000});  // beyond the end of the slider
   Rig.MoveTo({50, 900});   // moves back at once
   Rig.Lift({50, 900});
-  ASSERT_GE(values.size(), 2u);
-  EXPECT_NEAR(values.back(), 0.8, 1e-4);
+  ASSERT_GE(reportedValues.size(), 2u);
+  EXPECT_NEAR(reportedValues.back(), 0.8, 1e-4);
   controller.ResetValue();
-  EXPECT_EQ(values.back(), 1);
+  EXPECT_EQ(reportedValues.back(), 1);
 }
 
 // Taps, flicks, rotations and keyboards in random order. Afterwards, the screen must still react to taps.
-TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
-  auto& swipe = AddSwipeScreen(*Root);
+TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
+  auto& swipeScreen = AddSwipeScreen(*Root);
   auto& blocker = AddImage(*Root, "blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
-  swipe.InteractionBlocker = &blocker.Object();
+  swipeScreen.InteractionBlocker = &blocker.Object();
   auto& screen = RectOf(*Root);
-  auto& lifter = Root->Add<AboveKeyboardField>();
-  lifter.ScreenRect = &RectOf(swipe.Object());
-  lifter.MainCanvasRect = &screen;
-  lifter.InteractionBlocker = &blocker.Object();
+  auto& screenMover = Root->Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &RectOf(swipeScreen.Object());
+  screenMover.MainCanvasRect = &screen;
+  screenMover.InteractionBlocker = &blocker.Object();
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
-    auto& image = AddImage(swipe.Object(), "field", FIELD_COLOUR);
+    auto& image = AddImage(swipeScreen.Object(), "field", FIELD_COLOUR);
     RectOf(image.Object()).Place({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
     auto& field = image.Object().Add<FocusInputField>();
-    field.OnSelectEvent.AddListener(&lifter, [&lifter](RectTransform& rect) { lifter.PlaceFieldAboveKeyboard(&rect); });
-    field.OnDeselectEvent.AddListener(&lifter, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+    field.OnSelectEvent.AddListener(
+        &screenMover, [&screenMover](RectTransform& rect) { screenMover.PlaceFieldAboveKeyboard(&rect); });
+    field.OnDeselectEvent.AddListener(&screenMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
     fields.push_back(&field);
   }
   std::mt19937 random(7);
@@ -548,20 +552,20 @@ TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
       case 0: Rig.Tap(randomPosition()); break;
       case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(randomBelow(3))])); break;
       case 2: {
-        const Vector2 from = randomPosition();
-        Rig.Press(from);
-        Rig.Lift(from + Vector2(0, randomBelow(2) ? 320 : -320));
+        const Vector2 startPosition = randomPosition();
+        Rig.Press(startPosition);
+        Rig.Lift(startPosition + Vector2(0, randomBelow(2) ? 320 : -320));
         break;
       }
       case 3:
-        if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(randomBelow(4)));
+        if (!Screen->IsLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
       case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
-      case 5: swipe.ForcedStop(); break;
+      case 5: swipeScreen.ForcedStop(); break;
       case 6:  // hides and shows the screen, as a rotation does
-        swipe.Object().SetActive(false);
+        swipeScreen.Object().SetActive(false);
         Rig.RunFrames(randomBelow(3));
-        swipe.Object().SetActive(true);
+        swipeScreen.Object().SetActive(true);
         break;
       default: Rig.RunFrames(randomBelow(40));
     }
