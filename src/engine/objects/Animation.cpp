@@ -11,10 +11,11 @@ auto ValueAt(const std::vector<Key>& keys, double seconds) {
   const auto nextKey = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
   if (nextKey == keys.end()) return keys.back().Value;
   if (nextKey == keys.begin()) return nextKey->Value;
-  const auto previous = std::prev(nextKey);
-  const auto progress = static_cast<float>((seconds - previous->Seconds) / (nextKey->Seconds - previous->Seconds));
-  const float eased = progress * progress * (3 - 2 * progress);
-  return previous->Value + (nextKey->Value - previous->Value) * eased;
+  const auto previousKey = std::prev(nextKey);
+  const auto progress =
+      static_cast<float>((seconds - previousKey->Seconds) / (nextKey->Seconds - previousKey->Seconds));
+  const float easedProgress = progress * progress * (3 - 2 * progress);
+  return previousKey->Value + (nextKey->Value - previousKey->Value) * easedProgress;
 }
 
 void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& value) {
@@ -42,14 +43,14 @@ void Animator::AddClip(AnimationClip clip) {
 }
 
 void Animator::Play(std::string_view name) {
-  const auto clip =
+  const auto foundClip =
       std::find_if(_clips.begin(), _clips.end(), [&](const auto& existing) { return existing->Name == name; });
-  if (clip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
-  const auto playing = _playingClip = *clip;
-  _clipSeconds = 0;
+  if (foundClip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
+  const auto playingClip = _playingClip = *foundClip;
+  _secondsInClip = 0;
   _nextEventIndex = 0;
-  ++_playCount;
-  Apply(*playing, 0);
+  ++_playCallCount;
+  ApplyClip(*playingClip, 0);
 }
 
 void Animator::Stop() { _playingClip = nullptr; }
@@ -57,24 +58,24 @@ void Animator::Stop() { _playingClip = nullptr; }
 void Animator::OnEveryFrame() {
   const auto clip = _playingClip;
   if (!clip) return;
-  const int playCount = _playCount;
-  const auto isStillPlaying = [&] { return _playingClip == clip && _playCount == playCount; };
-  _clipSeconds += CurrentClock().FrameDelta();
-  Apply(*clip, _clipSeconds);
+  const int playCallCount = _playCallCount;
+  const auto isStillPlaying = [&] { return _playingClip == clip && _playCallCount == playCallCount; };
+  _secondsInClip += CurrentClock().FrameDelta();
+  ApplyClip(*clip, _secondsInClip);
   while (isStillPlaying() && _nextEventIndex < clip->Events.size() &&
-         clip->Events[_nextEventIndex].Seconds <= _clipSeconds)
+         clip->Events[_nextEventIndex].Seconds <= _secondsInClip)
     clip->Events[_nextEventIndex++].Callback();
   const double length = clip->Length();
-  if (!isStillPlaying() || _clipSeconds < length) return;
+  if (!isStillPlaying() || _secondsInClip < length) return;
   if (clip->Loop) {
-    _clipSeconds = length > 0 ? std::fmod(_clipSeconds, length) : 0;
+    _secondsInClip = length > 0 ? std::fmod(_secondsInClip, length) : 0;
     _nextEventIndex = 0;
   } else {
     _playingClip = nullptr;
   }
 }
 
-void Animator::Apply(const AnimationClip& clip, double seconds) const {
+void Animator::ApplyClip(const AnimationClip& clip, double seconds) const {
   for (const AnimationTrack& track : clip.Tracks)
     if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
   for (const PlacementTrack& track : clip.Placements)

@@ -1,4 +1,4 @@
-// Animation clips: values that change over time. They are played by name.
+// Animation clips change values and the placement of an object over time. An Animator plays them by name.
 #pragma once
 
 #include <functional>
@@ -63,13 +63,13 @@ class Animator : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Apply(const AnimationClip& clip, double seconds) const;
+  void ApplyClip(const AnimationClip& clip, double seconds) const;
 
   std::vector<std::shared_ptr<AnimationClip>> _clips;
-  std::shared_ptr<AnimationClip> _playingClip;  // shared, as an event may replace the clip while it runs
-  double _clipSeconds = 0;
+  std::shared_ptr<AnimationClip> _playingClip;  // shared, because an event may replace the clip while it is playing
+  double _secondsInClip = 0;
   std::size_t _nextEventIndex = 0;
-  int _playCount = 0;  // shows whether an event has restarted the same clip
+  int _playCallCount = 0;  // number of Play() calls, to detect that an event has restarted the same clip
 };
 
 }  // namespace plom

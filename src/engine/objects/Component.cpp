@@ -33,12 +33,12 @@ Component::RoutinesAndTimers& Component::GetRoutinesAndTimers() {
 
 RoutineHandle Component::StartRoutine(Routine routine) {
   auto& routines = GetRoutinesAndTimers().Routines;
-  if (routines.size() == routines.capacity()) {  // removes finished routines, but not in each call
+  if (routines.size() == routines.capacity()) {  // removes finished routines only when the list is full
     std::erase_if(routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
     routines.reserve(2 * routines.size() + 4);
   }
-  const bool canContinue = _object && _object->IsActive() && !_isDestroyed;
-  return World::Current().Routines.Start(std::move(routine), _isDestroyed, canContinue ? &routines : nullptr);
+  const bool canRoutineContinue = _object && _object->IsActive() && !_isDestroyed;
+  return World::Current().Scheduler.Start(std::move(routine), _isDestroyed, canRoutineContinue ? &routines : nullptr);
 }
 
 void Component::StopAllRoutines() {
@@ -50,8 +50,8 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
                            std::function<void()> callback) {
   CancelTimer(name);
   if (_isDestroyed) return;
-  const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
-  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
+  const double dueSeconds = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
+  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), dueSeconds, periodSeconds, std::move(callback)});
   GetRoutinesAndTimers().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));
 }

@@ -26,14 +26,13 @@ class Engine {
 
   void SetFrameHandlers(FrameHandlers handlers) { _handlers = std::move(handlers); }
 
-  // Runs one frame in this order: phone, posted actions, routines, input, OnFirstFrame, OnEveryFrame, timers,
-  // OnFirstFrame of new components, OnEndOfFrame, deferred destruction, layout and drawing, routines that wait for the
-  // end of the frame.
+  // Runs one frame in this order: ReadPhone, posted actions, routines, HandleInput, OnFirstFrame, OnEveryFrame, timers,
+  // OnFirstFrame of new components, OnEndOfFrame, deferred destruction, LayOutAndDraw, routines that wait for the end
+  // of the frame.
   void RunFrame();
 
   void NotifyPause(bool isPaused);
-  // Seconds since the application started or last returned to the foreground. In the background, the application
-  // receives no sensor data.
+  // Seconds since the application started or last returned to the foreground. Sensor data stops in the background.
   double SecondsInForeground() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();

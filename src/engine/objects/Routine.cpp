@@ -2,13 +2,13 @@
 
 namespace plom {
 
-bool Routine::Step(std::exception_ptr failure) {
+bool Routine::Step(std::exception_ptr exceptionToThrow) {
   if (HasEnded()) return false;
-  const auto state = _state;  // keeps the coroutine alive: the step may destroy the last other copy
+  const auto state = _state;  // keeps the coroutine alive: the step may destroy all other copies of this routine
   auto& promise = state->Promise;
-  promise.Incoming = std::move(failure);
+  promise.ExceptionToThrow = std::move(exceptionToThrow);
   state->Coroutine.resume();
-  if (promise.Failure) std::rethrow_exception(std::exchange(promise.Failure, nullptr));
+  if (promise.ThrownException) std::rethrow_exception(std::exchange(promise.ThrownException, nullptr));
   return !state->Coroutine.done();
 }
 
@@ -16,14 +16,14 @@ bool Routine::HasEnded() const { return !_state || !_state->Coroutine || _state-
 
 const std::any& Routine::Current() const {
   static const std::any EMPTY;
-  return _state ? _state->Current : EMPTY;
+  return _state ? _state->LastValue : EMPTY;
 }
 
-// Also releases the routine that the coroutine yielded last. Otherwise, long chains would be freed by recursion.
+// If the last yielded value is a routine, releases it, too. Otherwise, recursion would free long chains of routines.
 void Routine::FreeCoroutine() {
   _state->IsStarted = false;
-  _state->FreeFrame();
-  if (std::any_cast<Routine>(&_state->Current)) _state->Current = Routine();
+  _state->DestroyCoroutineFrame();
+  if (std::any_cast<Routine>(&_state->LastValue)) _state->LastValue = Routine();
 }
 
 }  // namespace plom

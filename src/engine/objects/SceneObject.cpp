@@ -7,19 +7,19 @@
 namespace plom {
 namespace {
 
-constexpr int NAMED_LAYERS = BACKDROP_LAYER;  // BACKDROP_LAYER has no name
+constexpr int NAMED_LAYER_COUNT = BACKDROP_LAYER;  // the last layer, BACKDROP_LAYER, has no name
 
 std::vector<std::string>& LayerNames() {
   static std::vector<std::string> names{"Default"};
   return names;
 }
 
-Vector3 DivideOrZero(const Vector3& value, const Vector3& by) {
+Vector3 DivideOrZero(const Vector3& value, const Vector3& divisor) {
   const auto divide = [](float a, float b) { return b == 0 ? 0 : a / b; };
-  return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
+  return {divide(value.x, divisor.x), divide(value.y, divisor.y), divide(value.z, divisor.z)};
 }
 
-Vector3 Signs(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1), glm::lessThan(scale, Vector3(0))); }
+Vector3 SignsOf(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1), glm::lessThan(scale, Vector3(0))); }
 
 }  // namespace
 
@@ -27,7 +27,7 @@ int LayerByName(std::string_view name) {
   auto& names = LayerNames();
   const auto found = std::find(names.begin(), names.end(), name);
   if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == NAMED_LAYERS)
+  if (names.size() == NAMED_LAYER_COUNT)
     throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
   names.emplace_back(name);
   return static_cast<int>(names.size()) - 1;
@@ -54,15 +54,15 @@ void SceneObject::SetActive(bool active) {
   World::Current().UpdateActivity(this);
 }
 
-void SceneObject::Register(Component* component) {
+void SceneObject::AddWithoutHooks(Component* component) {
   component->_object = this;
   _components.push_back(component);
-  if (component->_type->HasObjectPlaced) _placementListener = component;
-  _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChanged;
+  if (component->_type->HasObjectPlacedHook) _placementListener = component;
+  _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChangedHook;
 }
 
-void SceneObject::Attach(Component* component) {
-  Register(component);
+void SceneObject::AddWithHooks(Component* component) {
+  AddWithoutHooks(component);
   if (_placementListener == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
   SubtreeChanged();
   if (_isActiveInScene) World::Current().Activate(component);
@@ -72,25 +72,25 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   if (parent == _parent) return;
   if (parent && parent->IsChildOf(*this)) throw std::invalid_argument(_name + " cannot be placed below itself.");
   const Matrix4 worldMatrix = LocalToWorld();
-  const Quaternion rotation = Rotation();
+  const Quaternion worldRotation = Rotation();
   World& world = World::Current();
   world.RemoveFromParent(this);
   world.AddToParent(this, parent);
   if (keep == Keep::WorldPlacement) {
-    SetRotation(rotation);
+    SetRotation(worldRotation);
     SetLocalScale(Vector3(1));
-    const Matrix4 unscaled = LocalToWorld();
+    const Matrix4 unscaledMatrix = LocalToWorld();
     Vector3 scale;
     for (int axis = 0; axis < 3; ++axis) {
-      const Vector3 side(unscaled[axis]);
-      const float square = glm::dot(side, side);
-      scale[axis] = square > 0 ? glm::dot(Vector3(worldMatrix[axis]), side) / square : 0;
+      const Vector3 unscaledAxis(unscaledMatrix[axis]);
+      const float squaredLength = glm::dot(unscaledAxis, unscaledAxis);
+      scale[axis] = squaredLength > 0 ? glm::dot(Vector3(worldMatrix[axis]), unscaledAxis) / squaredLength : 0;
     }
     SetLocalScale(scale);
     SetPosition(Vector3(worldMatrix[3]));
   }
   world.UpdateActivity(this);
-  if (_isDestroyed) world.DestroyLater(this);  // otherwise, only its old parent would destroy it
+  if (_isDestroyed) world.DestroyLater(this);  // the old parent no longer destroys this object
 }
 
 int SceneObject::SiblingIndex() const {
@@ -100,7 +100,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
-  if (SiblingIndex() < 0) return;  // a copy has no siblings until it is complete
+  if (SiblingIndex() < 0) return;  // such as a copy that is not complete yet
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
@@ -117,9 +117,9 @@ SceneObject* SceneObject::FindChild(std::string_view name) const {
 }
 
 SceneObject* SceneObject::FindByPath(std::string_view path) const {
-  const auto end = path.find('/');
-  SceneObject* child = FindChild(path.substr(0, end));
-  return !child || end == std::string_view::npos ? child : child->FindByPath(path.substr(end + 1));
+  const auto slashIndex = path.find('/');
+  SceneObject* child = FindChild(path.substr(0, slashIndex));
+  return !child || slashIndex == std::string_view::npos ? child : child->FindByPath(path.substr(slashIndex + 1));
 }
 
 std::string SceneObject::Path() const { return (_parent ? _parent->Path() : std::string()) + "/" + _name; }
@@ -134,10 +134,10 @@ void SceneObject::SubtreeChanged() {
   for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
-// Marks the matrices of everything below as stale. Stops at objects that are stale already, as their children are
-// stale, too. Below a movable root, the matrices stay valid.
+// Marks the matrices of this object and of everything below it as stale. Skips children with a stale matrix, because
+// the matrices below them are stale, too. Below a movable root, the matrices stay valid.
 void SceneObject::PlacementChanged() {
-  _placementVersion = ++_placementChanges;
+  _placementVersion = ++_placementChangeCount;
   if (_hasBoundsListeners) BoundsChanged();
   _isMatrixStale = true;
   if (_isMovableRoot) return;
@@ -152,7 +152,7 @@ void SceneObject::SetAsMovableRoot() {
 
 void SceneObject::BoundsChanged() {
   for (Component* component : _components)
-    if (component->_type->HasBoundsChanged) component->OnBoundsChanged();
+    if (component->_type->HasBoundsChangedHook) component->OnBoundsChanged();
 }
 
 Matrix4 SceneObject::LocalMatrix() const {
@@ -192,7 +192,7 @@ void SceneObject::SetLocalPosition(const Vector3& position) {
   if (_placementListener) _placementListener->OnObjectPlaced();
 }
 
-bool SceneObject::IsBelowMirror() const {
+bool SceneObject::HasMirroredParent() const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
     if (glm::any(glm::lessThan(object->_localScale, Vector3(0)))) return true;
   return false;
@@ -201,32 +201,32 @@ bool SceneObject::IsBelowMirror() const {
 // Applies the rotations and mirrorings of all parents to a direction, but does not change its length.
 Vector3 SceneObject::RotateToWorld(Vector3 direction) const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
-    direction = object->_localRotation * (direction * Signs(object->_localScale));
+    direction = object->_localRotation * (direction * SignsOf(object->_localScale));
   return direction;
 }
 
 Vector3 SceneObject::RotateToLocal(const Vector3& direction) const {
   if (!_parent) return direction;
-  return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * Signs(_parent->_localScale);
+  return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * SignsOf(_parent->_localScale);
 }
 
 // Below a mirrored parent, no rotation matches all three axes of the matrix. So the result matches only forward and up.
 Quaternion SceneObject::Rotation() const {
-  if (IsBelowMirror()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
+  if (HasMirroredParent()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
   return _parent ? _parent->Rotation() * _localRotation : _localRotation;
 }
 
 void SceneObject::SetRotation(const Quaternion& rotation) {
-  if (IsBelowMirror())
+  if (HasMirroredParent())
     SetLocalRotation(LookRotation(RotateToLocal(rotation * FORWARD), RotateToLocal(rotation * UP)));
   else
     SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
 }
 
 void SceneObject::SetLocalRotation(const Quaternion& rotation) {
-  const Quaternion unit = glm::normalize(rotation);
-  if (_localRotation == unit) return;
-  _localRotation = unit;
+  const Quaternion unitRotation = glm::normalize(rotation);
+  if (_localRotation == unitRotation) return;
+  _localRotation = unitRotation;
   PlacementChanged();
   SubtreeChanged();
 }
@@ -245,14 +245,14 @@ Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
 
 // Transforms the point by one parent after another, since a matrix with a scale of zero has no inverse.
 Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
-  const Vector3 point = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
-  return DivideOrZero(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);
+  const Vector3 pointInParent = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
+  return DivideOrZero(glm::conjugate(_localRotation) * (pointInParent - _localPosition), _localScale);
 }
 
 void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees) {
-  const Quaternion turn = AngleAxis(degrees, axis);
-  SetPosition(worldPoint + turn * (Position() - worldPoint));
-  SetRotation(turn * Rotation());
+  const Quaternion addedRotation = AngleAxis(degrees, axis);
+  SetPosition(worldPoint + addedRotation * (Position() - worldPoint));
+  SetRotation(addedRotation * Rotation());
 }
 
 void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) {
@@ -305,7 +305,7 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
     if (!component->_type->Create) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
     Component* newComponent = component->_type->Create();
     newComponent->_type = component->_type;
-    copy->Register(newComponent);
+    copy->AddWithoutHooks(newComponent);
     _copies[component] = newComponent;
   }
   for (const SceneObject* child : original._children)
@@ -327,8 +327,8 @@ Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
     map.CopyObjects(original, nullptr);
     map.CopyFields(original);
   } catch (...) {
-    if (const auto incomplete = map._copies.find(&original); incomplete != map._copies.end())
-      world.TearDown(static_cast<SceneObject*>(incomplete->second));
+    if (const auto incompleteCopy = map._copies.find(&original); incompleteCopy != map._copies.end())
+      world.TearDown(static_cast<SceneObject*>(incompleteCopy->second));
     throw;
   }
   auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
@@ -337,13 +337,13 @@ Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
   return copy;
 }
 
-Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& buildObject, std::string name,
                                  SceneObject* parent) {
   World& world = World::Current();
   SceneObject* object = world.CreateObject(std::move(name), true);
   world.AddToParent(object, parent);
   try {
-    build(*object);
+    buildObject(*object);
   } catch (...) {
     DestroyNow(object);
     throw;
@@ -352,8 +352,8 @@ Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build,
   return object;
 }
 
-Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent) {
-  return InstantiateWith(build, std::move(name), parent);
+Ref<SceneObject> Instantiate(Template buildObject, std::string name, SceneObject* parent) {
+  return InstantiateWith(buildObject, std::move(name), parent);
 }
 
 }  // namespace plom

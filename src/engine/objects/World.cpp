@@ -8,9 +8,9 @@
 namespace plom {
 namespace {
 
-World* current = nullptr;
+World* currentWorld = nullptr;
 
-// Logs exceptions, so that a failing hook does not stop the others.
+// Calls a function and logs its exceptions, so that a failing hook does not stop the others.
 template <class Call>
 void LogExceptions(Call&& call) {
   try {
@@ -20,7 +20,8 @@ void LogExceptions(Call&& call) {
   }
 }
 
-// Runs a hook and logs its exceptions. Ignores MissingReference in destroyed components: their targets are often gone.
+// Runs a hook and logs its exceptions. If isDestroyed is true, ignores MissingReference, because the objects that the
+// hook uses are often destroyed, too.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
   LogExceptions([&] {
@@ -35,25 +36,25 @@ void RunHook(const bool& isDestroyed, Call&& call) {
 }  // namespace
 
 World::World() {
-  if (current) throw std::logic_error("There is an engine already.");
-  current = this;
+  if (currentWorld) throw std::logic_error("There is an engine already.");
+  currentWorld = this;
 }
 
 World::~World() {
   _isShuttingDown = true;
   while (!Roots.empty()) {
-    SceneObject* last = Roots.back();
-    MarkDestroyed(last);
-    TearDown(last);
-    RemoveFromParent(last);
+    SceneObject* lastRoot = Roots.back();
+    MarkDestroyed(lastRoot);
+    TearDown(lastRoot);
+    RemoveFromParent(lastRoot);
   }
   FreeDestroyed();
-  current = nullptr;
+  currentWorld = nullptr;
 }
 
 World& World::Current() {
-  if (!current) throw std::logic_error("There is no engine: make one before the first scene object.");
-  return *current;
+  if (!currentWorld) throw std::logic_error("There is no engine: make one before the first scene object.");
+  return *currentWorld;
 }
 
 SceneObject* World::CreateObject(std::string name, bool isBeingBuilt) {
@@ -77,7 +78,7 @@ void World::AddToParent(SceneObject* object, SceneObject* parent) {
 void World::RemoveFromParent(SceneObject* object) {
   object->SubtreeChanged();
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
-  const auto found = std::find(siblings.rbegin(), siblings.rend(), object);  // usually near the end
+  const auto found = std::find(siblings.rbegin(), siblings.rend(), object);  // the object is usually near the end
   if (found != siblings.rend()) siblings.erase(std::next(found).base());
 }
 
@@ -87,8 +88,9 @@ void World::UpdateActivity(SceneObject* object) {
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
   object->SubtreeChanged();
-  // Hooks may add, move, destroy and deactivate objects, so the loops use copies of the lists. Added parts are
-  // activated when they are added. Destroyed ones keep their memory until the end of the frame.
+  // Hooks may add, move, destroy and deactivate objects, so the loops use copies of the lists. The call that adds a new
+  // component or child also activates it. Destroyed components and children keep their memory until the end of the
+  // frame.
   for (Component* component : std::vector(object->_components)) {
     if (object->_isActiveInScene != isActive) return;
     if (component->_isTornDown) continue;
@@ -111,39 +113,39 @@ void World::Activate(Component* component) {
     component->_creationOrder = ++_creationCount;
     LogExceptions([&] { component->OnCreated(); });
   }
-  const bool mayRun = component->_isEnabled && component->_object->_isActiveInScene;
-  if (component->_isActivated || component->_isDestroyed || !mayRun) return;
+  const bool isActiveAndEnabled = component->_isEnabled && component->_object->_isActiveInScene;
+  if (component->_isActivated || component->_isDestroyed || !isActiveAndEnabled) return;
   component->_isActivated = true;
-  if (!component->_hadFirstFrame) _awaitingFirstFrame.push_back(component);
-  if (component->_type->HasEveryFrame) _everyFrameHooks.Add(component);
-  if (component->_type->HasEndOfFrame) _endOfFrameHooks.Add(component);
+  if (!component->_hadFirstFrame) _componentsAwaitingFirstFrame.push_back(component);
+  if (component->_type->HasEveryFrameHook) _everyFrameHooks.Add(component);
+  if (component->_type->HasEndOfFrameHook) _endOfFrameHooks.Add(component);
   LogExceptions([&] { component->OnEnabled(); });
 }
 
 void World::Deactivate(Component* component) {
   if (!component->_isActivated) return;
   component->_isActivated = false;
-  _everyFrameHooks.HasDeactivated |= component->_isInEveryFrame;
-  _endOfFrameHooks.HasDeactivated |= component->_isInEndOfFrame;
+  _everyFrameHooks.HasDeactivatedComponents |= component->_isInEveryFrameList;
+  _endOfFrameHooks.HasDeactivatedComponents |= component->_isInEndOfFrameList;
   RunHook(_isShuttingDown, [&] { component->OnDisabled(); });
 }
 
 void World::MarkDestroyed(Component* component) {
   component->_isDestroyed = true;
-  component->EndReferences();
+  component->InvalidateReferences();
   component->EndSubscriptions();
 }
 
 void World::MarkDestroyed(SceneObject* object) {
   object->_isDestroyed = true;
-  object->EndReferences();
+  object->InvalidateReferences();
   for (Component* component : object->_components) MarkDestroyed(component);
   for (SceneObject* child : object->_children) MarkDestroyed(child);
 }
 
 void World::TearDown(Component* component) {
   if (std::exchange(component->_isTornDown, true)) return;
-  MarkDestroyed(component);  // the component may have been added after its object was destroyed
+  MarkDestroyed(component);  // needed if the component was added after its object had been marked
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
   if (component->_object->_placementListener == component) component->_object->_placementListener = nullptr;
@@ -158,15 +160,15 @@ void World::TearDown(Component* component) {
 void World::TearDown(SceneObject* object) {
   if (std::exchange(object->_isTornDown, true)) return;
   object->_isDestroyed = true;
-  object->EndReferences();
-  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may add new ones
+  object->InvalidateReferences();
+  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may add new parts
     if (object->_children.empty()) {
       TearDown(object->_components.back());
       continue;
     }
-    SceneObject* last = object->_children.back();
-    TearDown(last);
-    RemoveFromParent(last);
+    SceneObject* lastChild = object->_children.back();
+    TearDown(lastChild);
+    RemoveFromParent(lastChild);
   }
   _objectsToFree.push_back(object);
 }
@@ -174,7 +176,7 @@ void World::TearDown(SceneObject* object) {
 void World::FreeDestroyed() {
   _everyFrameHooks.RemoveDeactivated();
   _endOfFrameHooks.RemoveDeactivated();
-  std::erase_if(_awaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
+  std::erase_if(_componentsAwaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
   // Objects are freed after the components, which point to them.
   const auto components = std::exchange(_componentsToFree, {});
   const auto objects = std::exchange(_objectsToFree, {});
@@ -183,14 +185,15 @@ void World::FreeDestroyed() {
 }
 
 void World::DestroyPending() {
-  std::unordered_set<SceneObject*> parents;  // each is updated once for all its children
-  std::size_t components = 0, objects = 0;   // number torn down so far; their hooks may destroy more
-  while (components < _componentsToDestroy.size() || objects < _objectsToDestroy.size()) {
-    if (components < _componentsToDestroy.size()) {
-      TearDown(_componentsToDestroy[components++]);
+  std::unordered_set<SceneObject*> parents;  // of destroyed objects; their lists of children are updated at the end
+  // Hooks may call Destroy(), so there may be more components and objects to destroy while the loop runs.
+  std::size_t tornDownComponentCount = 0, tornDownObjectCount = 0;
+  while (tornDownComponentCount < _componentsToDestroy.size() || tornDownObjectCount < _objectsToDestroy.size()) {
+    if (tornDownComponentCount < _componentsToDestroy.size()) {
+      TearDown(_componentsToDestroy[tornDownComponentCount++]);
       continue;
     }
-    SceneObject* object = _objectsToDestroy[objects++];
+    SceneObject* object = _objectsToDestroy[tornDownObjectCount++];
     TearDown(object);
     parents.insert(object->_parent);
   }
@@ -204,42 +207,44 @@ void World::DestroyPending() {
 }
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
-  const double due = timer->Due;
-  _timers.push({due, _nextTimerOrder++, std::move(timer)});
+  const double dueSeconds = timer->DueSeconds;
+  _timers.push({dueSeconds, _nextTimerOrder++, std::move(timer)});
 }
 
-// Sets when a periodic timer is due next. Missed calls follow after a short delay, but are skipped after a long one.
-void World::SetNextDue(Component::Timer& timer, double nowSeconds) {
-  constexpr double PAUSE_SECONDS = 0.5;
-  timer.Due += timer.Period;
-  const double late = nowSeconds - timer.Due;
-  if (late > PAUSE_SECONDS) timer.Due += timer.Period * (std::floor(late / timer.Period) + 1);
+// Sets the next due time of a periodic timer. A timer that is late by a short time makes up for missed calls. If it is
+// later than MAX_CATCH_UP_SECONDS, the missed calls are skipped.
+void World::SetNextDueTime(Component::Timer& timer, double nowSeconds) {
+  constexpr double MAX_CATCH_UP_SECONDS = 0.5;
+  timer.DueSeconds += timer.PeriodSeconds;
+  const double lateSeconds = nowSeconds - timer.DueSeconds;
+  if (lateSeconds > MAX_CATCH_UP_SECONDS)
+    timer.DueSeconds += timer.PeriodSeconds * (std::floor(lateSeconds / timer.PeriodSeconds) + 1);
 }
 
 void World::RunTimers(double nowSeconds) {
   std::vector<DueTimer> dueTimers;
-  while (!_timers.empty() && _timers.top().Due <= nowSeconds) {
+  while (!_timers.empty() && _timers.top().DueSeconds <= nowSeconds) {
     dueTimers.push_back(_timers.top());
     _timers.pop();
   }
-  for (const auto& [time, order, timer] : dueTimers) {
+  for (const auto& [dueSeconds, queueOrder, timer] : dueTimers) {
     if (timer->IsCancelled || timer->Owner->_isDestroyed) continue;
-    const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
-    const bool isRepeated = timer->Period > 0;
-    if (isRepeated)
-      SetNextDue(*timer, nowSeconds);
+    const auto callback = std::exchange(timer->Callback, nullptr);  // the callback may cancel or restart this timer
+    const bool isPeriodic = timer->PeriodSeconds > 0;
+    if (isPeriodic)
+      SetNextDueTime(*timer, nowSeconds);
     else
       timer->Owner->CancelTimer(timer->Name);
     LogExceptions(callback);
-    if (!isRepeated || timer->IsCancelled) continue;
+    if (!isPeriodic || timer->IsCancelled) continue;
     timer->Callback = callback;
     StartTimer(timer);
   }
 }
 
 void World::RunFirstFrameHooks() {
-  while (!_awaitingFirstFrame.empty()) {  // the hooks may add new ones
-    auto components = std::exchange(_awaitingFirstFrame, {});
+  while (!_componentsAwaitingFirstFrame.empty()) {  // the hooks may add new components
+    auto components = std::exchange(_componentsAwaitingFirstFrame, {});
     std::sort(components.begin(), components.end(),
               [](auto* a, auto* b) { return a->_creationOrder < b->_creationOrder; });
     for (Component* component : components) {
@@ -255,8 +260,9 @@ void World::HookList::Add(Component* component) {
 }
 
 void World::HookList::Run() {
-  const std::size_t count = Components.size();  // components that are added during the loop wait for OnFirstFrame
-  for (std::size_t i = 0; i < count; ++i) {
+  // Components that hooks add during the loop are not called yet: their OnFirstFrame comes first.
+  const std::size_t initialCount = Components.size();
+  for (std::size_t i = 0; i < initialCount; ++i) {
     Component* component = Components[i];
     if (!component->_isActivated || !component->_hadFirstFrame) continue;
     RunHook(component->_isDestroyed, [&] { (component->*Hook)(); });
@@ -264,7 +270,7 @@ void World::HookList::Run() {
 }
 
 void World::HookList::RemoveDeactivated() {
-  if (!std::exchange(HasDeactivated, false)) return;
+  if (!std::exchange(HasDeactivatedComponents, false)) return;
   std::erase_if(Components, [this](Component* component) {
     if (!component->_isActivated) component->*IsInList = false;
     return !component->_isActivated;
@@ -273,12 +279,12 @@ void World::HookList::RemoveDeactivated() {
 
 void World::ForEachActiveComponent(const std::function<void(Component&)>& visit) {
   std::vector<Ref<Component>> components;
-  const std::function<void(const SceneObject&)> collect = [&](const SceneObject& object) {
+  const std::function<void(const SceneObject&)> collectComponents = [&](const SceneObject& object) {
     if (!object._isActiveInScene) return;
     for (Component* component : object._components) components.emplace_back(component);
-    for (const SceneObject* child : object._children) collect(*child);
+    for (const SceneObject* child : object._children) collectComponents(*child);
   };
-  for (const SceneObject* root : Roots) collect(*root);
+  for (const SceneObject* root : Roots) collectComponents(*root);
   for (const auto& component : components)
     if (component) LogExceptions([&] { visit(*component); });
 }

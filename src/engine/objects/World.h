@@ -16,14 +16,14 @@ namespace plom {
 struct Component::Timer {
   Component* Owner;
   std::string Name;
-  double Due;
-  double Period;
+  double DueSeconds;
+  double PeriodSeconds;
   std::function<void()> Callback;
   bool IsCancelled = false;
 
   void Cancel() {
     IsCancelled = true;
-    Callback = nullptr;  // frees its captures now, not at the due time
+    Callback = nullptr;  // frees the callback's captures now, not at the due time
   }
 };
 
@@ -55,7 +55,7 @@ class World {
   void DestroyLater(Component* component) { _componentsToDestroy.push_back(component); }
 
   void StartTimer(std::shared_ptr<Component::Timer> timer);
-  RoutineScheduler Routines;
+  RoutineScheduler Scheduler;
 
   // The phases of a frame, see Engine::RunFrame().
   void RunFirstFrameHooks();
@@ -66,31 +66,33 @@ class World {
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
  private:
-  // The components that have one of the frame hooks. Deactivated ones stay listed until the end of the frame, as they
-  // may be activated again.
+  // All components with a certain frame hook. Deactivated components stay in the list until the end of the frame, as
+  // they may be activated again.
   struct HookList {
     void (Component::*Hook)();
     bool Component::*IsInList;
     std::vector<Component*> Components;
-    bool HasDeactivated = false;
+    bool HasDeactivatedComponents = false;
 
     void Add(Component* component);
     void Run();
     void RemoveDeactivated();
   };
   struct DueTimer {
-    double Due;
-    std::uint64_t Order;
+    double DueSeconds;
+    std::uint64_t QueueOrder;
     std::shared_ptr<Component::Timer> Timer;
-    bool operator>(const DueTimer& other) const { return Due != other.Due ? Due > other.Due : Order > other.Order; }
+    bool operator>(const DueTimer& other) const {
+      return DueSeconds != other.DueSeconds ? DueSeconds > other.DueSeconds : QueueOrder > other.QueueOrder;
+    }
   };
 
-  static void SetNextDue(Component::Timer& timer, double nowSeconds);
+  static void SetNextDueTime(Component::Timer& timer, double nowSeconds);
   void FreeDestroyed();
 
-  std::vector<Component*> _awaitingFirstFrame;  // some may be inactive or listed twice
-  HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrame};
-  HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
+  std::vector<Component*> _componentsAwaitingFirstFrame;  // may contain inactive components and duplicates
+  HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrameList};
+  HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrameList};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
   std::uint64_t _nextTimerOrder = 0;
   std::uint64_t _creationCount = 0;
@@ -98,7 +100,7 @@ class World {
   std::vector<Component*> _componentsToDestroy;
   std::vector<SceneObject*> _objectsToFree;
   std::vector<Component*> _componentsToFree;
-  bool _isShuttingDown = false;  // during the destructor
+  bool _isShuttingDown = false;  // true while the destructor runs
 };
 
 }  // namespace plom

@@ -11,7 +11,7 @@ class BoxCollider : public Collider {
   Vector3 Size{1};
   Bounds BoundsAt(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
+  std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -4,7 +4,7 @@
 
 namespace plom {
 namespace {
-constexpr std::size_t SMALL_COUNT = 64;  // up to this many colliders need no tree
+constexpr std::size_t SMALL_COLLIDER_COUNT = 64;  // up to this many colliders need no tree
 }  // namespace
 
 void ColliderSet::Add(Collider& collider) {
@@ -29,14 +29,15 @@ void ColliderSet::Remove(Collider& collider) {
   _bounds.pop_back();
 }
 
-void ColliderSet::Move(const Collider& collider, const Bounds& bounds) {
+void ColliderSet::SetBounds(const Collider& collider, const Bounds& bounds) {
   const std::size_t index = collider._indexInSet;
   _bounds[index] = bounds;
   if (index >= CountInTrees()) return;
-  const auto next = std::upper_bound(_groups.begin(), _groups.end(), index,
-                                     [](std::size_t value, const Group& group) { return value < group.First; });
-  Group& group = *std::prev(next);
-  group.MovedIndices.push_back(static_cast<std::uint32_t>(index - group.First));
+  const auto nextGroup =
+      std::upper_bound(_groups.begin(), _groups.end(), index,
+                       [](std::size_t value, const Group& group) { return value < group.FirstIndex; });
+  Group& group = *std::prev(nextGroup);
+  group.MovedIndices.push_back(static_cast<std::uint32_t>(index - group.FirstIndex));
 }
 
 void ColliderSet::Refit() {
@@ -46,9 +47,9 @@ void ColliderSet::Refit() {
 
 void ColliderSet::Refit(Group& group) {
   const std::vector<std::uint32_t> movedIndices = std::exchange(group.MovedIndices, {});
-  const Bounds* boxes = _bounds.data() + group.First;
+  const Bounds* boxes = _bounds.data() + group.FirstIndex;
   constexpr std::size_t FULL_REFIT_DIVISOR = 16;  // a complete refit is faster if more than 1 of 16 has moved
-  if (movedIndices.size() > group.Count / FULL_REFIT_DIVISOR) {
+  if (movedIndices.size() > group.ColliderCount / FULL_REFIT_DIVISOR) {
     group.Tree.Refit(boxes);
     group.Cost = group.Tree.Cost();
   } else {
@@ -61,21 +62,21 @@ void ColliderSet::RebuildTrees() {
   const auto costlyGroup = std::find_if(_groups.begin(), _groups.end(), [](const Group& group) {
     return group.Cost > MAX_COST_GROWTH * group.CostWhenBuilt;
   });
-  std::size_t first = costlyGroup != _groups.end() ? costlyGroup->First : CountInTrees();
-  if (_removedCount > SMALL_COUNT + _colliders.size() / 2) first = 0;
-  if (_colliders.size() - first <= SMALL_COUNT && first == CountInTrees()) return;
-  while (!_groups.empty() &&
-         (_groups.back().First >= first || _groups.back().Count < 2 * (_colliders.size() - first))) {
-    first = std::min(first, _groups.back().First);
+  std::size_t firstRebuiltIndex = costlyGroup != _groups.end() ? costlyGroup->FirstIndex : CountInTrees();
+  if (_removedCount > SMALL_COLLIDER_COUNT + _colliders.size() / 2) firstRebuiltIndex = 0;
+  if (_colliders.size() - firstRebuiltIndex <= SMALL_COLLIDER_COUNT && firstRebuiltIndex == CountInTrees()) return;
+  while (!_groups.empty() && (_groups.back().FirstIndex >= firstRebuiltIndex ||
+                              _groups.back().ColliderCount < 2 * (_colliders.size() - firstRebuiltIndex))) {
+    firstRebuiltIndex = std::min(firstRebuiltIndex, _groups.back().FirstIndex);
     _groups.pop_back();
   }
-  BuildTreeFrom(first);
+  BuildTreeFrom(firstRebuiltIndex);
 }
 
-void ColliderSet::BuildTreeFrom(std::size_t first) {
+void ColliderSet::BuildTreeFrom(std::size_t firstIndex) {
   std::vector<Collider*> colliders;
   std::vector<Bounds> bounds;
-  for (std::size_t index = first; index < _colliders.size(); ++index) {
+  for (std::size_t index = firstIndex; index < _colliders.size(); ++index) {
     if (!_colliders[index]) {
       --_removedCount;
       continue;
@@ -83,33 +84,33 @@ void ColliderSet::BuildTreeFrom(std::size_t first) {
     colliders.push_back(_colliders[index]);
     bounds.push_back(_bounds[index]);
   }
-  _colliders.resize(first);
-  _bounds.resize(first);
-  Group group{.First = first, .Count = colliders.size()};
+  _colliders.resize(firstIndex);
+  _bounds.resize(firstIndex);
+  Group group{.FirstIndex = firstIndex, .ColliderCount = colliders.size()};
   for (const std::uint32_t index : group.Tree.Build(bounds)) {
     colliders[index]->_indexInSet = _colliders.size();
     _colliders.push_back(colliders[index]);
     _bounds.push_back(bounds[index]);
   }
   group.Cost = group.CostWhenBuilt = group.Tree.Cost();
-  if (group.Count > 0) _groups.push_back(std::move(group));
+  if (group.ColliderCount > 0) _groups.push_back(std::move(group));
 }
 
 std::optional<BoxRay> ColliderSet::ToLocal(const Ray& ray) const {
   if (!_movableRoot) return BoxRay(ray.Origin, ray.Direction);
   const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
-  return BoxRay(frame.Point(ray.Origin), frame.Direction(ray.Direction));
+  return BoxRay(frame.PointToLocal(ray.Origin), frame.DirectionToLocal(ray.Direction));
 }
 
-std::optional<Bounds> ColliderSet::ToLocal(const Bounds& area) const {
-  if (!_movableRoot) return area;
+std::optional<Bounds> ColliderSet::ToLocal(const Bounds& worldArea) const {
+  if (!_movableRoot) return worldArea;
   const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
-  const Vector3 half = area.Size() / 2.0f;
-  Vector3 halfExtent(0);
-  for (const Vector3& side : {RIGHT, UP, FORWARD}) halfExtent += glm::abs(frame.Direction(side * half));
-  return Bounds::FromCentre(frame.Point(area.Centre()), halfExtent * 2.0f);
+  const Vector3 halfSize = worldArea.Size() / 2.0f;
+  Vector3 localHalfSize(0);
+  for (const Vector3& axis : {RIGHT, UP, FORWARD}) localHalfSize += glm::abs(frame.DirectionToLocal(axis * halfSize));
+  return Bounds::FromCentre(frame.PointToLocal(worldArea.Centre()), localHalfSize * 2.0f);
 }
 
 void ColliderSet::WatchRay(const Ray& ray) {
@@ -119,8 +120,8 @@ void ColliderSet::WatchRay(const Ray& ray) {
 
 bool ColliderSet::IsOnWatchedRay(const Bounds& bounds) const {
   constexpr float NO_LIMIT = std::numeric_limits<float>::max();
-  float entry;
-  return !_watchedRay || _watchedRay->Hits(bounds, NO_LIMIT, entry);
+  float entryDistance;
+  return !_watchedRay || _watchedRay->Hits(bounds, NO_LIMIT, entryDistance);
 }
 
 bool ColliderSet::HasRootMovedSinceWatch() const {

@@ -26,9 +26,10 @@ void ColliderTree::Remove(Collider& collider) {
   RemoveEmptySets();
 }
 
-// Call it as soon as colliders were removed: the movable root of an empty set may be destroyed next.
+// Must be called directly after the removal of colliders: a set points to its movable root, which may be destroyed
+// next.
 void ColliderTree::RemoveEmptySets() {
-  std::erase_if(_sets, [](const auto& set) { return set->IsEmpty(); });
+  std::erase_if(_colliderSets, [](const auto& colliderSet) { return colliderSet->IsEmpty(); });
 }
 
 void ColliderTree::MarkChanged(Collider& collider) {
@@ -39,15 +40,16 @@ void ColliderTree::MarkChanged(Collider& collider) {
 
 void ColliderTree::WatchRay(const Ray& ray, std::uint32_t layerMask) {
   Update();
-  for (const auto& set : _sets) set->WatchRay(ray);
+  for (const auto& colliderSet : _colliderSets) colliderSet->WatchRay(ray);
   _watchedLayers = layerMask;
   _hasWatchedRayChanged = false;
 }
 
 bool ColliderTree::HasWatchedRayChanged() {
   Update();
-  return _hasWatchedRayChanged ||
-         std::ranges::any_of(_sets, [](const auto& set) { return set->HasRootMovedSinceWatch(); });
+  return _hasWatchedRayChanged || std::ranges::any_of(_colliderSets, [](const auto& colliderSet) {
+           return colliderSet->HasRootMovedSinceWatch();
+         });
 }
 
 void ColliderTree::CheckWatchedRay(const Collider& collider) {
@@ -59,8 +61,8 @@ void ColliderTree::Update() {
   const auto checkShape = [this](Collider& collider) {
     if (collider.HasNewShape()) MarkChanged(collider);
   };
-  if (std::exchange(_handledMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
-    for (const auto& set : _sets) set->ForEach(checkShape);
+  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
+    for (const auto& colliderSet : _colliderSets) colliderSet->ForEach(checkShape);
   else
     for (Collider* collider : _collidersWithPublicFields) checkShape(*collider);
   if (_changedColliders.empty()) return;
@@ -71,25 +73,27 @@ void ColliderTree::Update() {
   }
   _changedColliders.clear();
   RemoveEmptySets();
-  for (const auto& set : _sets) set->Refit();
+  for (const auto& colliderSet : _colliderSets) colliderSet->Refit();
 }
 
 void ColliderTree::UpdateSetOf(Collider& collider) {
-  collider.HasNewShape();  // stores the current shape for the next comparison
+  collider.HasNewShape();  // only stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
-  ColliderSet& set = SetFor(object.MovableRoot());
+  ColliderSet& colliderSet = FindOrAddSet(object.MovableRoot());
   if (collider._colliderSet) CheckWatchedRay(collider);
-  if (collider._colliderSet != &set) {
+  if (collider._colliderSet != &colliderSet) {
     if (collider._colliderSet) collider._colliderSet->Remove(collider);
-    set.Add(collider);
+    colliderSet.Add(collider);
   }
-  set.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));
+  colliderSet.SetBounds(collider, collider.BoundsAt(object.LocalToMovableRoot()));
   CheckWatchedRay(collider);
 }
 
-ColliderSet& ColliderTree::SetFor(const SceneObject* movableRoot) {
-  const auto found = std::ranges::find(_sets, movableRoot, [](const auto& set) { return set->MovableRoot(); });
-  return found != _sets.end() ? **found : *_sets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
+ColliderSet& ColliderTree::FindOrAddSet(const SceneObject* movableRoot) {
+  const auto found =
+      std::ranges::find(_colliderSets, movableRoot, [](const auto& colliderSet) { return colliderSet->MovableRoot(); });
+  return found != _colliderSets.end() ? **found
+                                      : *_colliderSets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
 }
 
 }  // namespace plom

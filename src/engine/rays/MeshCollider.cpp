@@ -11,14 +11,15 @@ void MeshCollider::SetMesh(MeshPtr mesh) {
 }
 
 const MeshPtr& MeshCollider::CurrentMesh() const {
-  static const MeshPtr none;
+  static const MeshPtr noMesh;
   if (_mesh) return _mesh;
   MeshRenderer* renderer = _renderer.Get();
   if (!renderer) _renderer = renderer = Object().Get<MeshRenderer>();
-  return renderer ? renderer->SharedMesh() : none;
+  return renderer ? renderer->SharedMesh() : noMesh;
 }
 
-// A new mesh may have the address and version of a deleted one. So the last mesh must also still exist.
+// Compares the mesh with the mesh of the last call. The address is not enough, because a new mesh may get the address
+// of a deleted mesh.
 bool MeshCollider::HasNewShape() const {
   const MeshPtr& mesh = CurrentMesh();
   const std::uint32_t version = mesh ? mesh->Version() : 0;
@@ -44,21 +45,22 @@ Bounds MeshCollider::BoundsAt(const Matrix4& localToFrame) const {
   return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
-std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction,
-                                                    float maximum) const {
+std::optional<Collider::LocalHit> MeshCollider::FindHit(const Vector3& origin, const Vector3& direction,
+                                                        float maximum) const {
   const MeshTree* tree = Tree();
-  return tree ? tree->Hit(origin, direction, maximum, TwoSidedSubmeshes()) : std::nullopt;
+  return tree ? tree->FindHit(origin, direction, maximum, TwoSidedSubmeshBits()) : std::nullopt;
 }
 
-// Returns a bit for each submesh, set if it is drawn on both sides. All further submeshes use the last material.
-std::uint32_t MeshCollider::TwoSidedSubmeshes() const {
+// Returns a mask with one bit for each submesh. The bit is set if the submesh is drawn on both sides. If there are more
+// submeshes than materials, the last material applies to the rest.
+std::uint32_t MeshCollider::TwoSidedSubmeshBits() const {
   if (_mesh || !_renderer) return 0;
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();
-  std::uint32_t submeshes = 0;
+  std::uint32_t submeshBits = 0;
   for (std::size_t i = 0; i < std::min<std::size_t>(materials.size(), 32); ++i)
     if (materials[i] && materials[i]->CurrentRenderState().Cull == 0)
-      submeshes |= (i + 1 == materials.size() ? ~0u : 1u) << i;
-  return submeshes;
+      submeshBits |= (i + 1 == materials.size() ? ~0u : 1u) << i;
+  return submeshBits;
 }
 
 bool MeshCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {

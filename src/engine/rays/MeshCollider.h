@@ -1,6 +1,6 @@
-// The triangles of a mesh: the one given to SetMesh, else the one that the same object draws. Rays hit front faces. If
-// the drawn mesh is used, they also hit back faces where its material draws both sides. Boxes overlap the surface, not
-// the space inside.
+// A collider with the triangles of a mesh: the mesh given to SetMesh, or else the mesh that the same object draws. Rays
+// hit front faces. They also hit back faces of the drawn mesh where its material draws both sides. Boxes overlap the
+// surface, not the space inside.
 #pragma once
 
 #include "Collider.h"
@@ -16,7 +16,7 @@ class MeshCollider : public Collider {
   void SetMesh(MeshPtr mesh);
   Bounds BoundsAt(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
+  std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -26,7 +26,7 @@ class MeshCollider : public Collider {
  private:
   const MeshPtr& CurrentMesh() const;
   const MeshTree* Tree() const;  // null without a mesh
-  std::uint32_t TwoSidedSubmeshes() const;
+  std::uint32_t TwoSidedSubmeshBits() const;
 
   MeshPtr _mesh;
   mutable Ref<MeshRenderer> _renderer;
