@@ -19,10 +19,10 @@ void LinearScale::OnEveryFrame() {
 void OcclusionRadius::OnFirstFrame() { _camera = Camera::Main(); }
 
 void OcclusionRadius::OnEveryFrame() {
-  constexpr float DEPTH = 250;  // metres
+  constexpr float DEPTH_BELOW_ORIGIN = 250;  // metres
   if (!_camera) return;
   const Vector3 cameraPosition = _camera->Object().Position();
-  Object().SetPosition({cameraPosition.x, -DEPTH, cameraPosition.z});
+  Object().SetPosition({cameraPosition.x, -DEPTH_BELOW_ORIGIN, cameraPosition.z});
 }
 
 }  // namespace plom

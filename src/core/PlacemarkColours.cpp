@@ -7,9 +7,9 @@ namespace plom {
 
 bool IsColour(std::string_view text) { return HexToColor(text) != CLEAR || ParseColour(text); }
 
-std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& text) {
+std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& colour) {
   constexpr const char* GREY = "#808080";
-  if (IsColour(text)) return text;
+  if (IsColour(colour)) return colour;
   CompanyPtr company;
   if (const auto session = SessionProperties()) session->TryGetProperty("ActiveCompany", company);
   if (company)

@@ -11,11 +11,11 @@
 namespace plom {
 namespace {
 
-Telemetry::PublisherFactory& Factory() {
-  static Telemetry::PublisherFactory factory = [](TelemetryPlaceholder&) {
+Telemetry::PublisherFactory& CurrentPublisherFactory() {
+  static Telemetry::PublisherFactory publisherFactory = [](TelemetryPlaceholder&) {
     return std::make_unique<LogEventPublisher>();
   };
-  return factory;
+  return publisherFactory;
 }
 
 }  // namespace
@@ -25,11 +25,11 @@ void LogEventPublisher::SendEvent(const TelemetryEvent& event) {
   if (event.EventType != Constants::TelemetryEvents::USER_LOCATION) log->LogInfo(ToJson(event));
 }
 
-void Telemetry::SetPublisherFactory(PublisherFactory factory) { Factory() = std::move(factory); }
+void Telemetry::SetPublisherFactory(PublisherFactory factory) { CurrentPublisherFactory() = std::move(factory); }
 
 Telemetry& Telemetry::Instance() {
   static std::unique_ptr<Telemetry> instance;
-  if (!instance || !instance->_placeholder) instance.reset(new Telemetry);
+  if (!instance || !instance->_routineHost) instance.reset(new Telemetry);
   return *instance;
 }
 
@@ -40,8 +40,8 @@ Telemetry::Telemetry()
   const auto hostObject = SceneObject::Create("TelemetryPlaceholder");
   try {
     AddToRoot(*hostObject);
-    _placeholder = &hostObject->Add<TelemetryPlaceholder>();
-    _publisher = Factory()(*_placeholder);
+    _routineHost = &hostObject->Add<TelemetryPlaceholder>();
+    _publisher = CurrentPublisherFactory()(*_routineHost);
   } catch (...) {
     DestroyNow(hostObject);
     throw;

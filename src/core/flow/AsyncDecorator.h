@@ -1,4 +1,4 @@
-// Turns an operation with a success and a failure callback into a routine with a timeout.
+// Converts an operation with callbacks for success and failure into a routine with a timeout.
 #pragma once
 
 #include <functional>
@@ -28,14 +28,15 @@ class AsyncDecorator {
  public:
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1200;
 
-  using Success = std::function<void(T)>;  // any thread may call both callbacks, also after the timeout
+  // The operation may call its callbacks, Success and Failure, from any thread, even after the timeout.
+  using Success = std::function<void(T)>;
   using Failure = std::function<void(ErrorReason)>;
   using Action = std::function<void(Success, Failure)>;
 
   explicit AsyncDecorator(Action action) : _action(std::move(action)) {}
 
-  // Yields the result as its last value, or throws AsyncFailure.
-  RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
+  // Runs the operation. The routine yields the operation's result as its last value, or throws AsyncFailure.
+  RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return RunAction(_action, timeoutSeconds); }
 
  private:
   struct Outcome {
@@ -53,7 +54,7 @@ class AsyncDecorator {
     }
   };
 
-  [[noreturn]] static void Throw(const ErrorReason& reason) {
+  [[noreturn]] static void ThrowFailure(const ErrorReason& reason) {
     if (!reason.Exception) throw AsyncFailure(reason);
     try {
       std::rethrow_exception(reason.Exception);
@@ -62,7 +63,7 @@ class AsyncDecorator {
     }
   }
 
-  static RoutineOf<T> Poll(Action action, int timeoutSeconds) {
+  static RoutineOf<T> RunAction(Action action, int timeoutSeconds) {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
@@ -73,7 +74,7 @@ class AsyncDecorator {
       std::optional<T> result;
       {
         const std::lock_guard lock(outcome->Mutex);
-        if (outcome->Reason) Throw(*outcome->Reason);
+        if (outcome->Reason) ThrowFailure(*outcome->Reason);
         result = outcome->Result;
       }
       if (result) {

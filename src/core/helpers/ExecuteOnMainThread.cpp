@@ -21,18 +21,18 @@ void ExecuteOnMainThread::OnEveryFrame() {
   while (self && RunOnMainThread->TryDequeue(action)) action();
 }
 
-void ExecuteOnMainThread::OnQuit() { CallHandler(); }
+void ExecuteOnMainThread::OnQuit() { CallAppStateHandler(); }
 
 void ExecuteOnMainThread::OnFocus(bool hasFocus) {
-  if (!hasFocus) CallHandler();
+  if (!hasFocus) CallAppStateHandler();
 }
 
 void ExecuteOnMainThread::OnPause(bool isPaused) {
-  if (!isPaused) CallHandler();
+  if (!isPaused) CallAppStateHandler();
 }
 
-void ExecuteOnMainThread::CallHandler() const {
-  if (_applicationHandler) _applicationHandler();
+void ExecuteOnMainThread::CallAppStateHandler() const {
+  if (_appStateHandler) _appStateHandler();
 }
 
 }  // namespace plom

@@ -6,13 +6,13 @@
 namespace plom {
 namespace {
 
-// Applies the function to the first letter of the text, in any alphabet.
-std::string ChangeFirstLetter(std::string_view text, std::string (*change)(std::string_view)) {
+// Converts the first letter of the text, in any alphabet, to upper or lower case.
+std::string ChangeFirstLetter(std::string_view text, std::string (*changeLetter)(std::string_view)) {
   std::u32string letters = ToCodePoints(text);
   if (letters.empty()) return {};
-  const std::string first = change(FromCodePoints(letters.substr(0, 1)));
-  const bool isOneLetter = ToCodePoints(first).size() == 1;  // "ß" has no single upper-case letter
-  return isOneLetter ? first + FromCodePoints(letters.substr(1)) : std::string(text);
+  const std::string changedLetter = changeLetter(FromCodePoints(letters.substr(0, 1)));
+  const bool isSingleLetter = ToCodePoints(changedLetter).size() == 1;  // false for "ß", which becomes "SS"
+  return isSingleLetter ? changedLetter + FromCodePoints(letters.substr(1)) : std::string(text);
 }
 
 }  // namespace

@@ -14,14 +14,14 @@ class FileLog : public IExternalLog {
   FileLog(std::filesystem::path outputPath, LogContext context);
   ~FileLog() override;  // tries to write the pending lines
 
-  // Writes the entry before it returns. If that fails, it throws, and the newest 1,000 lines stay pending. The first
-  // call at least one second later tries to write them again.
+  // Writes the entry to the file. If that fails, throws an exception and keeps the newest 1000 lines in memory. For one
+  // second, further calls only add their lines. The next call tries to write all lines again.
   void Log(std::string_view message, LogLevel level) override;
 
  private:
   void WritePending();
 
-  const std::filesystem::path _outputPath;
+  const std::filesystem::path _folder;
   const LogContext _context;
   std::mutex _mutex;
   std::deque<std::string> _pendingLines;

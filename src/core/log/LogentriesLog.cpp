@@ -13,9 +13,9 @@ namespace plom {
 namespace {
 
 constexpr std::size_t BATCH_SIZE = 10;
-constexpr std::size_t LOW_PRIORITY_LIMIT = 1000;
-constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;
-constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;
+constexpr std::size_t LOW_PRIORITY_QUEUE_SIZE = 1000;
+constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;  // between checks of an empty queue
+constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;   // between checks of an empty queue
 
 struct QueuedMessage {
   std::string Address;
@@ -25,14 +25,15 @@ struct QueuedMessage {
 // A queue of messages, and the thread that sends them.
 class Sender {
  public:
-  Sender(std::size_t limit, double idleSeconds) : _maxQueueSize(limit), _idleSeconds(idleSeconds) {}
+  Sender(std::size_t maxQueueSize, double idleSeconds) : _maxQueueSize(maxQueueSize), _idleSeconds(idleSeconds) {}
 
   void Start() {
     const std::lock_guard lock(_mutex);
     if (_senderThread.joinable()) return;
     _cancelSource = {};
-    _hasEnded = false;
-    _senderThread = std::jthread([this](std::stop_token stop) { Run(stop, _cancelSource.get_token()); });
+    _hasThreadEnded = false;
+    _senderThread =
+        std::jthread([this](std::stop_token stopToken) { SendUntilStopped(stopToken, _cancelSource.get_token()); });
   }
 
   void Push(QueuedMessage queued) {
@@ -44,7 +45,7 @@ class Sender {
     std::unique_lock lock(_mutex);
     if (!_senderThread.joinable()) return;
     _senderThread.request_stop();
-    _endCondition.wait_until(lock, deadline, [this] { return _hasEnded; });
+    _threadEndCondition.wait_until(lock, deadline, [this] { return _hasThreadEnded; });
     _cancelSource.request_stop();
     std::jthread thread = std::move(_senderThread);
     lock.unlock();
@@ -52,40 +53,41 @@ class Sender {
   }
 
  private:
-  // Sends messages until Stop() is called, then the rest of the queue. The cancelToken stops it earlier.
-  void Run(const std::stop_token& stop, const std::stop_token& cancelToken) {
+  // Sends messages until Stop() is called, and then the rest of the queue. The cancelToken ends this early.
+  void SendUntilStopped(const std::stop_token& stopToken, const std::stop_token& cancelToken) {
     while (!cancelToken.stop_requested()) {
       const auto batch = TakeBatch();
       if (!batch.empty())
         SendBatch(batch, cancelToken);
-      else if (stop.stop_requested())
+      else if (stopToken.stop_requested())
         break;
       else
-        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stop);
+        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stopToken);
     }
     const std::lock_guard lock(_mutex);
-    _hasEnded = true;
-    _endCondition.notify_all();
+    _hasThreadEnded = true;
+    _threadEndCondition.notify_all();
   }
 
   std::vector<QueuedMessage> TakeBatch() {
     const std::lock_guard lock(_mutex);
-    const auto end = _queue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _queue.size()));
-    std::vector<QueuedMessage> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(end));
-    _queue.erase(_queue.begin(), end);
+    const auto batchEnd = _queue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _queue.size()));
+    std::vector<QueuedMessage> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(batchEnd));
+    _queue.erase(_queue.begin(), batchEnd);
     return batch;
   }
 
-  // Sends the messages one after another. If one fails, the rest are dropped. The failure is not logged, because that
-  // entry would be sent too.
+  // Sends the messages one after another. If a request fails, drops the remaining messages. Does not log the failure,
+  // because the log entry would be sent, too.
   static void SendBatch(const std::vector<QueuedMessage>& batch, const std::stop_token& cancelToken) {
     for (const QueuedMessage& queued : batch) {
-      const auto status = std::make_shared<std::promise<int>>();
+      const auto statusPromise = std::make_shared<std::promise<int>>();
       const auto request =
           SendHttp({.Method = "POST", .Url = queued.Address, .Body = ToJson(queued.Message), .IsIdempotent = true},
-                   [status](const HttpResponse& response) { status->set_value(response.Status); });
+                   [statusPromise](const HttpResponse& response) { statusPromise->set_value(response.Status); });
       const std::stop_callback cancelRequest(cancelToken, [&] { request->Cancel(); });
-      if (const int responseStatus = status->get_future().get(); responseStatus < 200 || responseStatus > 299) return;
+      if (const int responseStatus = statusPromise->get_future().get(); responseStatus < 200 || responseStatus > 299)
+        return;
     }
   }
 
@@ -93,19 +95,19 @@ class Sender {
   const double _idleSeconds;
   std::mutex _mutex;
   std::deque<QueuedMessage> _queue;
-  std::condition_variable _endCondition;
-  bool _hasEnded = false;
+  std::condition_variable _threadEndCondition;
+  bool _hasThreadEnded = false;
   std::stop_source _cancelSource;
   std::jthread _senderThread;
 };
 
 struct Senders {
-  Sender Low{LOW_PRIORITY_LIMIT, LOW_PRIORITY_IDLE_SECONDS};
-  Sender High{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_IDLE_SECONDS};
+  Sender LowPriority{LOW_PRIORITY_QUEUE_SIZE, LOW_PRIORITY_IDLE_SECONDS};
+  Sender HighPriority{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_IDLE_SECONDS};
 };
 
-Senders& Shared() {
-  static auto* senders = new Senders;  // never destroyed, as other threads may log until the end
+Senders& SharedSenders() {
+  static auto* senders = new Senders;  // never destroyed, because other threads may log until the process ends
   return *senders;
 }
 
@@ -114,19 +116,19 @@ Senders& Shared() {
 LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context)
     : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _context(std::move(context)) {
   ThrowIfEmpty(token, "token");
-  Shared().Low.Start();
-  Shared().High.Start();
+  SharedSenders().LowPriority.Start();
+  SharedSenders().HighPriority.Start();
 }
 
 void LogentriesLog::Log(std::string_view message, LogLevel level) {
-  Sender& sender = level == LogLevel::Error ? Shared().High : Shared().Low;
+  Sender& sender = level == LogLevel::Error ? SharedSenders().HighPriority : SharedSenders().LowPriority;
   sender.Push({_address, LogMessage(message, level, _context)});
 }
 
 void LogentriesLog::StopSending(double limitSeconds) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
-  Shared().High.Stop(deadline);
-  Shared().Low.Stop(deadline);
+  SharedSenders().HighPriority.Stop(deadline);
+  SharedSenders().LowPriority.Stop(deadline);
 }
 
 }  // namespace plom

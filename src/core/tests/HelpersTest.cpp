@@ -48,14 +48,15 @@ TEST(Helpers, FormatsLengthsInBothUnitSystems) {
   SetLanguage("en");
 }
 
-TEST(Helpers, ComparesNumbersAndSplitsLists) {
+// Also tests the helper functions for texts, lists and vectors.
+TEST(Helpers, ComparesNumbersWithGivenPrecision) {
   EXPECT_TRUE(AlmostEquals(1.0001f, 1.0f, 3));
   EXPECT_FALSE(AlmostEquals(1.0001f, 1.0f, 4));
   EXPECT_TRUE(GreaterThan(1.0001f, 1.0f, 4) && LessThanOrEqualTo(1.0001f, 1.0f, 3));
   EXPECT_EQ(ToUpperFirstChar("pipe") + ToUpperFirstChar("7a") + ToUpperFirstChar("") + ToLowerFirstChar("Überlauf"),
             "Pipe7aüberlauf");
-  const std::vector<int> seven{1, 2, 3, 4, 5, 6, 7};
-  const auto batches = Batch(seven, 3);
+  const std::vector<int> numbers{1, 2, 3, 4, 5, 6, 7};
+  const auto batches = Batch(numbers, 3);
   ASSERT_EQ(batches.size(), 3u);
   EXPECT_EQ(batches[2].front(), 7);
   EXPECT_EQ(batches[2].size(), 1u);
@@ -65,31 +66,32 @@ TEST(Helpers, ComparesNumbersAndSplitsLists) {
   EXPECT_EQ(ToJson(Vector2d{1.5, 2, 9}), R"({"x":1.5,"y":2})");
 }
 
-// Also checks the text of calibration data, and the factor of StoredFloatData.
+// Also tests the text of GnssDataViewModel, and the factor of StoredFloatData.
 TEST(Helpers, CalibrationComparisonIgnoresAccuracy) {
-  const GnssDataViewModel data{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
-  EXPECT_EQ(ToText(data), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
-  EXPECT_EQ(data, (GnssDataViewModel{data.Location, 0, 5}));
-  EXPECT_NE(data, (GnssDataViewModel{data.Location, 1, 0.0126}));
-  StoredFloatData percent(100);
-  float received = 0;
-  const auto subscription = percent.ValueChanged.Subscribe([&](float value) { received = value; });
-  percent.SetData(0.5f);
-  EXPECT_EQ(received, 50);
-  EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
+  const GnssDataViewModel gnssData{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
+  EXPECT_EQ(ToText(gnssData), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
+  EXPECT_EQ(gnssData, (GnssDataViewModel{gnssData.Location, 0, 5}));
+  EXPECT_NE(gnssData, (GnssDataViewModel{gnssData.Location, 1, 0.0126}));
+  StoredFloatData percentData(100);
+  float notifiedValue = 0;
+  const auto subscription = percentData.ValueChanged.Subscribe([&](float value) { notifiedValue = value; });
+  percentData.SetData(0.5f);
+  EXPECT_EQ(notifiedValue, 50);
+  EXPECT_EQ(percentData.DataWithoutFactor(), 0.5f);
 }
 
 class SceneHelpers : public PlomTest {};
 
+// Also tests HexToColor() and LoadPNG().
 TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
-  const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  const std::string redImage = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
   SymbolsCache cache;
-  cache.AddSymbols({{"red", red}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
-  const TexturePtr first = cache.at("red");
-  EXPECT_EQ(first->Width(), 3);
+  cache.AddSymbols({{"red", redImage}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
+  const TexturePtr redTexture = cache.at("red");
+  EXPECT_EQ(redTexture->Width(), 3);
   EXPECT_EQ(Rig.LogCount("Symbol string is null or empty"), 1);
-  cache.AddSymbols({{"red", red}, {"empty", red}, {"broken", red}, {"no image", red}});
-  EXPECT_EQ(cache.at("red"), first);
+  cache.AddSymbols({{"red", redImage}, {"empty", redImage}, {"broken", redImage}, {"no image", redImage}});
+  EXPECT_EQ(cache.at("red"), redTexture);
   for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
   EXPECT_THROW(cache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
@@ -100,7 +102,7 @@ TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
-// Also tests moving objects to the scene's root and to another height.
+// Also tests AddToRoot(), SetYPosition() and the number of children.
 TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   const Ref<SceneObject> root = FindObject("/DynamicObjects");
   const auto object = SceneObject::Create("object");
@@ -130,7 +132,7 @@ TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
 
 TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
   const auto camera = SceneObject::Create("eye"), sign = SceneObject::Create("sign"),
-             below = SceneObject::Create("below");
+             objectBelow = SceneObject::Create("below");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   camera->SetPosition({0, 2, 0});
@@ -141,10 +143,10 @@ TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
   sign->SetPosition({4, 2, 0});
   EXPECT_TRUE(NearlyEqual(LookAtCamera(*sign, true).Forward(), RIGHT));
   sign->Add<LinearScale>();
-  below->Add<OcclusionRadius>();
+  objectBelow->Add<OcclusionRadius>();
   Rig.RunFrames();
   EXPECT_TRUE(NearlyEqual(sign->LocalScale(), Vector3(2)));
-  EXPECT_EQ(below->Position(), Vector3(0, -250, 0));
+  EXPECT_EQ(objectBelow->Position(), Vector3(0, -250, 0));
 }
 
 TEST_F(SceneHelpers, SettingOneRectangleSideKeepsOthers) {
