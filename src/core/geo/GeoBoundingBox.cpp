@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr double MIN_ALTITUDE = 1e-6;  // metres; smaller altitudes count as missing
+constexpr double MIN_ALTITUDE = 1e-6;  // metres; altitudes closer to 0 count as missing
 
 using Polygon = std::vector<Vector2d>;
 
@@ -19,8 +19,8 @@ struct Edge {
 
 constexpr double HALF_CIRCLE = 180, FULL_CIRCLE = 360;
 
-// Converts coordinates to a plane of longitude and latitude, and back. Near the antimeridian, longitudes continue
-// beyond 180 degrees, so that neighbouring points have similar values.
+// Converts coordinates to a plane where x is the longitude and y the latitude, and back. Near the antimeridian,
+// longitudes continue beyond 180 degrees in this plane, so that points on both sides of it are neighbours.
 class BoxPlane {
  public:
   explicit BoxPlane(const GeoBoundingBox& box)
@@ -29,14 +29,14 @@ class BoxPlane {
     if (box.DoesIntersectAntimeridian()) _northEast.x += FULL_CIRCLE;
   }
 
-  // Returns the corners clockwise from the south-west one, so that the inside lies to the right of every edge.
+  // Returns the box's corners clockwise from the south-west one, so that the inside lies to the right of every edge.
   Polygon Corners() const {
     return {_southWest, {_southWest.x, _northEast.y}, _northEast, {_northEast.x, _southWest.y}};
   }
   Vector2d ToPlane(const GeoCoordinate& coordinate) const {
     Vector2d point = Vector2d::FromGeoCoordinate(coordinate);
-    const double fromCentre = point.x - (_southWest.x + _northEast.x) / 2;
-    if (std::abs(fromCentre) > HALF_CIRCLE) point.x -= std::copysign(FULL_CIRCLE, fromCentre);
+    const double longitudeFromCentre = point.x - (_southWest.x + _northEast.x) / 2;
+    if (std::abs(longitudeFromCentre) > HALF_CIRCLE) point.x -= std::copysign(FULL_CIRCLE, longitudeFromCentre);
     return point;
   }
   static GeoCoordinate FromPlane(Vector2d point) {
@@ -54,22 +54,27 @@ std::vector<Edge> EdgesOf(const Polygon& polygon) {
   return edges;
 }
 
-// True if the point is left of the edge. Returns std::nullopt if it is on the infinite line through the edge.
+// True if the point is left of the edge, which goes from From to To. Returns std::nullopt if the point is on the
+// infinite line through the edge.
 std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
-  const double cross =
+  const double crossProduct =
       (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
-  if (cross == 0) return {};
-  return cross > 0;
+  if (crossProduct == 0) return {};
+  return crossProduct > 0;
 }
 
-// True if the segments intersect or only touch at an end point. Always false for parallel segments.
+// True if the segments p1-p2 and p3-p4 intersect, or only touch at an end point. Always false for parallel segments.
 bool DoSegmentsIntersect(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, const Vector2d& p4) {
   const Vector2d a = p2 - p1, b = p3 - p4, c = p1 - p3;
-  const double f = a.y * b.x - a.x * b.y;
-  const double alpha = c.x * b.y - c.y * b.x;
-  const double beta = a.x * c.y - a.y * c.x;
-  if (f > 0) return alpha >= 0 && alpha <= f && beta >= 0 && beta <= f;
-  if (f < 0) return alpha <= 0 && alpha >= f && beta <= 0 && beta >= f;
+  const double denominator = a.y * b.x - a.x * b.y;
+  const double firstNumerator = c.x * b.y - c.y * b.x;
+  const double secondNumerator = a.x * c.y - a.y * c.x;
+  if (denominator > 0)
+    return firstNumerator >= 0 && firstNumerator <= denominator && secondNumerator >= 0 &&
+           secondNumerator <= denominator;
+  if (denominator < 0)
+    return firstNumerator <= 0 && firstNumerator >= denominator && secondNumerator <= 0 &&
+           secondNumerator >= denominator;
   return false;
 }
 
@@ -124,30 +129,31 @@ double SignedArea(const Polygon& polygon) {
   return doubledArea / 2;
 }
 
-// Finds a value by its point. Among points that are equal by Vector2d::Equals(), finds the value that was added
-// first.
+// A map from points to values. Points are equal if Vector2d::Equals() returns true. If the map contains several equal
+// points, Find() returns the value that was added first.
 template <class Value>
 class PointIndex {
  public:
   void Add(const Vector2d& point, Value value) {
-    _cells[{CellOf(point.x), CellOf(point.y)}].push_back({point, value, _pointCount++});
+    _cells[{CellIndexOf(point.x), CellIndexOf(point.y)}].push_back({point, value, _pointCount++});
   }
   const Value* Find(const Vector2d& point) const {
     constexpr double TOLERANCE = Vector2d::kEpsilon;
     const Entry* firstEntry = nullptr;
-    for (auto x = CellOf(point.x - TOLERANCE); x <= CellOf(point.x + TOLERANCE); ++x)
-      for (auto y = CellOf(point.y - TOLERANCE); y <= CellOf(point.y + TOLERANCE); ++y)
+    for (auto x = CellIndexOf(point.x - TOLERANCE); x <= CellIndexOf(point.x + TOLERANCE); ++x)
+      for (auto y = CellIndexOf(point.y - TOLERANCE); y <= CellIndexOf(point.y + TOLERANCE); ++y)
         if (const auto cell = _cells.find({x, y}); cell != _cells.end())
           for (const Entry& entry : cell->second)
-            if (entry.Point.Equals(point) && (!firstEntry || entry.Order < firstEntry->Order)) firstEntry = &entry;
-    return firstEntry ? &firstEntry->Item : nullptr;
+            if (entry.Point.Equals(point) && (!firstEntry || entry.InsertionOrder < firstEntry->InsertionOrder))
+              firstEntry = &entry;
+    return firstEntry ? &firstEntry->StoredValue : nullptr;
   }
 
  private:
   struct Entry {
     Vector2d Point;
-    Value Item;
-    std::size_t Order;
+    Value StoredValue;
+    std::size_t InsertionOrder;
   };
   using Cell = std::pair<std::int64_t, std::int64_t>;
   struct Hash {
@@ -155,7 +161,7 @@ class PointIndex {
       return static_cast<std::size_t>(cell.first) * 0x9E3779B97F4A7C15u ^ static_cast<std::size_t>(cell.second);
     }
   };
-  static std::int64_t CellOf(double coordinate) {
+  static std::int64_t CellIndexOf(double coordinate) {
     return static_cast<std::int64_t>(std::floor(coordinate / (16 * Vector2d::kEpsilon)));
   }
 
@@ -163,19 +169,21 @@ class PointIndex {
   std::size_t _pointCount = 0;
 };
 
-// Intersects two clockwise polygons. Follows their outlines, and changes to the other outline at each intersection.
+// Clips a polygon to the box. Both must be clockwise. Follows the polygon's outline, and changes between this outline
+// and that of the box at each intersection.
 class PolygonClipper {
  public:
-  PolygonClipper(const Polygon& clip, const Polygon& subject) : _clipRing(clip), _subjectRing(subject) {
-    const auto edges = EdgesOf(clip);
-    for (std::size_t i = 0; i < subject.size(); ++i)
-      for (const Edge& edge : edges) FindIntersection(subject, i, edge);
-    AddIntersectionsToClip(edges);
+  PolygonClipper(const Polygon& boxPolygon, const Polygon& polygon) : _boxRing(boxPolygon), _polygonRing(polygon) {
+    const auto edges = EdgesOf(boxPolygon);
+    for (std::size_t i = 0; i < polygon.size(); ++i)
+      for (const Edge& edge : edges) FindIntersection(polygon, i, edge);
+    InsertIntoBox(edges);
   }
 
   bool HasIntersections() const { return !_intersections.empty(); }
 
-  // Returns the clipped parts, or std::nullopt if this algorithm fails, as for outlines that touch at a corner.
+  // Returns the parts of the polygon inside the box. Returns std::nullopt if this algorithm fails, for example because
+  // the outlines touch at a corner.
   std::optional<std::vector<Polygon>> ClippedParts() {
     if (_isDegenerate) return {};
     std::vector<Polygon> parts;
@@ -190,45 +198,48 @@ class PolygonClipper {
 
  private:
   using Nodes = std::list<Vector2d>;
-  // The vertices of a polygon. The index makes it fast to find one, as outlines may intersect a side thousands of
-  // times.
+  // The vertices and intersections of a polygon, in their order. The index finds them fast, because outlines may
+  // intersect a side thousands of times.
   struct Ring {
     explicit Ring(const Polygon& polygon) {
       for (const Vector2d& vertex : polygon) Insert(Points.end(), vertex);
     }
     Nodes::iterator Find(const Vector2d& point) {
-      const Nodes::iterator* found = Index.Find(point);
+      const Nodes::iterator* found = NodeIndex.Find(point);
       return found ? *found : Points.end();
     }
-    void Insert(Nodes::iterator before, const Vector2d& point) { Index.Add(point, Points.insert(before, point)); }
+    void Insert(Nodes::iterator before, const Vector2d& point) { NodeIndex.Add(point, Points.insert(before, point)); }
 
     Nodes Points;
-    PointIndex<Nodes::iterator> Index;
+    PointIndex<Nodes::iterator> NodeIndex;
   };
   struct Intersection {
     Vector2d Point;
     bool IsEntering;
-    Vector2d ClipEdgeStart;
+    Vector2d BoxSideStart;
   };
 
-  void FindIntersection(const Polygon& subject, std::size_t index, const Edge& edge) {
-    const Vector2d& point = subject[index];
-    const Vector2d next = NextOrFirst(subject, index);
-    if (const auto isOutside = IsLeftOf(edge, point)) {
-      const auto isNextOutside = IsLeftOf(edge, next);
-      if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsIntersect(point, next, edge.From, edge.To)) return;
-      const Vector2d intersection = IntersectionWithEdge(edge, point, next);
-      if (_subjectRing.Find(intersection) != _subjectRing.Points.end())
-        _isDegenerate = true;  // a vertex is almost on the side
-      InsertAfter(point, intersection);
-      AddIntersection(edge, intersection, *isOutside);
-    } else if (IsOnOutline({edge.From, edge.To}, point)) {
-      const auto wasOutside = IsLeftOf(edge, PreviousOrLast(subject, index));
-      if (!wasOutside) return;
-      std::optional<bool> willBeOutside;
-      for (std::size_t step = 1; step < subject.size() && !willBeOutside; ++step)
-        willBeOutside = IsLeftOf(edge, subject[(index + step) % subject.size()]);
-      if (willBeOutside && willBeOutside != wasOutside) AddIntersection(edge, point, *wasOutside);
+  void FindIntersection(const Polygon& polygon, std::size_t vertexIndex, const Edge& edge) {
+    const Vector2d& vertex = polygon[vertexIndex];
+    const Vector2d nextVertex = NextOrFirst(polygon, vertexIndex);
+    if (const auto isVertexOutside = IsLeftOf(edge, vertex)) {
+      const auto isNextVertexOutside = IsLeftOf(edge, nextVertex);
+      if (!isNextVertexOutside || isNextVertexOutside == isVertexOutside ||
+          !DoSegmentsIntersect(vertex, nextVertex, edge.From, edge.To))
+        return;
+      const Vector2d intersection = IntersectionWithEdge(edge, vertex, nextVertex);
+      if (_polygonRing.Find(intersection) != _polygonRing.Points.end())
+        _isDegenerate = true;  // a vertex is almost on the side of the box
+      InsertIntoPolygon(vertex, intersection);
+      AddIntersection(edge, intersection, *isVertexOutside);
+    } else if (IsOnOutline({edge.From, edge.To}, vertex)) {
+      const auto isPreviousVertexOutside = IsLeftOf(edge, PreviousOrLast(polygon, vertexIndex));
+      if (!isPreviousVertexOutside) return;
+      std::optional<bool> isLaterVertexOutside;
+      for (std::size_t offset = 1; offset < polygon.size() && !isLaterVertexOutside; ++offset)
+        isLaterVertexOutside = IsLeftOf(edge, polygon[(vertexIndex + offset) % polygon.size()]);
+      if (isLaterVertexOutside && isLaterVertexOutside != isPreviousVertexOutside)
+        AddIntersection(edge, vertex, *isPreviousVertexOutside);
     }
   }
 
@@ -245,59 +256,65 @@ class PolygonClipper {
     return found ? &_intersections[*found] : nullptr;
   }
 
-  // Inserts an intersection into the subject polygon, after the start vertex, sorted by the distance from it.
-  void InsertAfter(const Vector2d& start, const Vector2d& point) {
-    const auto first = _subjectRing.Find(start);
-    if (first == _subjectRing.Points.end()) return;
-    const double distance = Vector2d::Distance(start, point);
-    auto node = std::next(first);
-    while (node != _subjectRing.Points.end() && Vector2d::Distance(start, *node) <= distance) ++node;
-    _subjectRing.Insert(node, point);
+  // Inserts an intersection into the side of the polygon that starts at sideStart. The intersections of a side are
+  // sorted by their distance from its start.
+  void InsertIntoPolygon(const Vector2d& sideStart, const Vector2d& intersection) {
+    const auto startNode = _polygonRing.Find(sideStart);
+    if (startNode == _polygonRing.Points.end()) return;
+    const double distanceFromStart = Vector2d::Distance(sideStart, intersection);
+    auto node = std::next(startNode);
+    while (node != _polygonRing.Points.end() && Vector2d::Distance(sideStart, *node) <= distanceFromStart) ++node;
+    _polygonRing.Insert(node, intersection);
   }
 
-  // Inserts the intersections into the sides of the box, sorted by their distance from the start of the side.
-  void AddIntersectionsToClip(const std::vector<Edge>& edges) {
+  // Inserts all intersections into the sides of the box. The intersections of a side are sorted by their distance from
+  // its start.
+  void InsertIntoBox(const std::vector<Edge>& edges) {
     for (const Edge& edge : edges) {
-      std::vector<std::pair<double, Vector2d>> onSide;
+      std::vector<std::pair<double, Vector2d>> sideIntersections;
       for (const Intersection& intersection : _intersections)
-        if (intersection.ClipEdgeStart.Equals(edge.From))
-          onSide.emplace_back(Vector2d::Distance(edge.From, intersection.Point), intersection.Point);
-      std::stable_sort(onSide.begin(), onSide.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-      const auto nextCorner = std::next(_clipRing.Find(edge.From));
-      for (const auto& [distance, point] : onSide) _clipRing.Insert(nextCorner, point);
+        if (intersection.BoxSideStart.Equals(edge.From))
+          sideIntersections.emplace_back(Vector2d::Distance(edge.From, intersection.Point), intersection.Point);
+      std::stable_sort(sideIntersections.begin(), sideIntersections.end(),
+                       [](const auto& a, const auto& b) { return a.first < b.first; });
+      const auto nextCorner = std::next(_boxRing.Find(edge.From));
+      for (const auto& [distance, point] : sideIntersections) _boxRing.Insert(nextCorner, point);
     }
   }
 
+  // Returns the part of the polygon that begins at this intersection, or std::nullopt if the outlines do not lead back
+  // to it.
   std::optional<Polygon> FollowOutlines(Intersection& start) {
-    constexpr std::size_t MAX_LAPS = 4;
-    Ring* ring = &_subjectRing;
-    auto node = ring->Find(start.Point);
-    Polygon polygon;
-    for (std::size_t steps = MAX_LAPS * (_subjectRing.Points.size() + _clipRing.Points.size()); steps > 0; --steps) {
-      polygon.push_back(*node);
-      if (++node == ring->Points.end()) node = ring->Points.begin();
+    constexpr std::size_t MAX_ROUNDS = 4;
+    Ring* currentRing = &_polygonRing;
+    auto node = currentRing->Find(start.Point);
+    Polygon part;
+    for (std::size_t remainingSteps = MAX_ROUNDS * (_polygonRing.Points.size() + _boxRing.Points.size());
+         remainingSteps > 0; --remainingSteps) {
+      part.push_back(*node);
+      if (++node == currentRing->Points.end()) node = currentRing->Points.begin();
       if (Intersection* intersection = Find(*node)) {
         intersection->IsEntering = false;
-        if (intersection == &start) return polygon;
-        ring = ring == &_subjectRing ? &_clipRing : &_subjectRing;
-        node = ring->Find(intersection->Point);
-        if (node == ring->Points.end()) return {};
+        if (intersection == &start) return part;
+        currentRing = currentRing == &_polygonRing ? &_boxRing : &_polygonRing;
+        node = currentRing->Find(intersection->Point);
+        if (node == currentRing->Points.end()) return {};
       }
     }
     return {};
   }
 
-  Ring _clipRing;
-  Ring _subjectRing;
+  Ring _boxRing;
+  Ring _polygonRing;
   std::vector<Intersection> _intersections;
   PointIndex<std::size_t> _intersectionIndex;
   bool _isDegenerate = false;
 };
 
-// Clips the polygon by one side after the other. This always works, but separate parts stay connected along the box's
-// sides.
-Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
-  for (const Edge& edge : EdgesOf(clip)) {
+// Cuts the polygon at one side of the box after the other. This always works, but separate parts stay connected along
+// the box's sides.
+Polygon ClipBySides(const Polygon& boxPolygon, Polygon polygon) {
+  for (const Edge& edge : EdgesOf(boxPolygon)) {
     Polygon insidePart;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
@@ -312,79 +329,86 @@ Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
   return polygon;
 }
 
-// Checks the result of PolygonClipper by its area. The result may be wrong if an outline intersects or touches itself,
-// such as the outline of an area with a hole.
-bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clipped, const Polygon& clip) {
+// True if the parts from PolygonClipper have the same total area as the polygon from ClipBySides(). Otherwise, the
+// parts are wrong. This may happen if an outline intersects or touches itself, such as the outline of an area with a
+// hole.
+bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clippedPolygon, const Polygon& boxPolygon) {
   constexpr double TOLERANCE = 1e-6;  // ratio of the box's area
-  double difference = std::abs(SignedArea(clipped));
-  for (const Polygon& part : parts) difference -= std::abs(SignedArea(part));
-  return std::abs(difference) <= TOLERANCE * std::abs(SignedArea(clip));
+  double areaDifference = std::abs(SignedArea(clippedPolygon));
+  for (const Polygon& part : parts) areaDifference -= std::abs(SignedArea(part));
+  return std::abs(areaDifference) <= TOLERANCE * std::abs(SignedArea(boxPolygon));
 }
 
 }  // namespace
 
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
     : _southWest(southWest), _northEast(northEast) {
-  const auto text = [](double degrees) {
-    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,DEGREES,0", of which only DEGREES is used
-    return coordinate.substr(2, coordinate.size() - 4);
+  const auto formatDegrees = [](double degrees) {
+    // ToText() returns "0,DEGREES,0". The result is only DEGREES.
+    const std::string coordinateText = ToText(GeoCoordinate(0, degrees));
+    return coordinateText.substr(2, coordinateText.size() - 4);
   };
   if (southWest.Latitude > northEast.Latitude)
-    throw std::invalid_argument("Min Latitude should be less then max Latitude, minLat " + text(southWest.Latitude) +
-                                ", maxLat " + text(northEast.Latitude));
+    throw std::invalid_argument("Min Latitude should be less then max Latitude, minLat " +
+                                formatDegrees(southWest.Latitude) + ", maxLat " + formatDegrees(northEast.Latitude));
   if (southWest.Longitude > northEast.Longitude && !DoesIntersectAntimeridian())
     throw std::invalid_argument("Min Longitude should be less then max Longitude, minLong " +
-                                text(southWest.Longitude) + ", maxLong " + text(northEast.Longitude));
+                                formatDegrees(southWest.Longitude) + ", maxLong " + formatDegrees(northEast.Longitude));
 }
 
 bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
   if (point.Latitude < _southWest.Latitude || point.Latitude > _northEast.Latitude) return false;
-  const bool isEastOfWest = point.Longitude >= _southWest.Longitude;
-  const bool isWestOfEast = point.Longitude <= _northEast.Longitude;
-  return DoesIntersectAntimeridian() ? isEastOfWest || isWestOfEast : isEastOfWest && isWestOfEast;
+  const bool isEastOfWestSide = point.Longitude >= _southWest.Longitude;
+  const bool isWestOfEastSide = point.Longitude <= _northEast.Longitude;
+  return DoesIntersectAntimeridian() ? isEastOfWestSide || isWestOfEastSide : isEastOfWestSide && isWestOfEastSide;
 }
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
   const BoxPlane plane(*this);
   const auto edges = EdgesOf(plane.Corners());
-  const auto intersections = [&](const Vector2d& start, const Vector2d& end) {
+  const auto findIntersections = [&](const Vector2d& start, const Vector2d& end) {
     std::vector<Vector2d> found;
     for (const Edge& edge : edges)
       if (DoSegmentsIntersect(start, end, edge.From, edge.To)) found.push_back(IntersectionWithEdge(edge, start, end));
     return found;
   };
-  // Returns where the line leaves the box. If the inner point is on a side, it is an intersection, too, so the farthest
-  // intersection is the right one.
-  const auto pointOnSide = [&](const Vector2d& inside, const Vector2d& outside) {
-    Vector2d farthest = inside;
-    for (const Vector2d& intersection : intersections(inside, outside))
-      if (Vector2d::Distance(inside, intersection) > Vector2d::Distance(inside, farthest)) farthest = intersection;
-    return BoxPlane::FromPlane(farthest);
+  // Returns where the line between these points crosses the box's outline. If the inner point is on a side, it is an
+  // intersection, too, so the farthest intersection is the right one.
+  const auto findCrossing = [&](const Vector2d& innerPoint, const Vector2d& outerPoint) {
+    Vector2d crossing = innerPoint;
+    for (const Vector2d& intersection : findIntersections(innerPoint, outerPoint))
+      if (Vector2d::Distance(innerPoint, intersection) > Vector2d::Distance(innerPoint, crossing))
+        crossing = intersection;
+    return BoxPlane::FromPlane(crossing);
   };
 
-  std::vector<Coordinates> pieces;
-  bool wasInside = false;
+  std::vector<Coordinates> insideParts;
+  bool isPreviousInside = false;
   for (std::size_t i = 0; i < points.size(); ++i) {
-    const bool isInside = Contains(points[i]);
+    const bool isPointInside = Contains(points[i]);
     const Vector2d point = plane.ToPlane(points[i]);
-    const Vector2d previous = i > 0 ? plane.ToPlane(points[i - 1]) : point;
-    if (wasInside) {
-      pieces.back().push_back(isInside ? points[i] : pointOnSide(previous, point));
-    } else if (isInside) {
-      pieces.emplace_back();
-      if (i > 0) pieces.back().push_back(pointOnSide(point, previous));
-      pieces.back().push_back(points[i]);
+    const Vector2d previousPoint = i > 0 ? plane.ToPlane(points[i - 1]) : point;
+    if (isPreviousInside) {
+      insideParts.back().push_back(isPointInside ? points[i] : findCrossing(previousPoint, point));
+    } else if (isPointInside) {
+      insideParts.emplace_back();
+      if (i > 0) insideParts.back().push_back(findCrossing(point, previousPoint));
+      insideParts.back().push_back(points[i]);
     } else if (i > 0) {
-      // Both points are outside, but the line between them may cross the box. At a corner, both intersections are
-      // equal, and there is no piece. A piece keeps the line's direction, as it may be the direction of flow.
-      const auto found = intersections(previous, point);
-      const auto fromStart = [&](const Vector2d& intersection) { return Vector2d::Distance(previous, intersection); };
-      const auto [first, last] = std::ranges::minmax_element(found, {}, fromStart);
-      if (first != last && !first->Equals(*last)) pieces.push_back(ToCoordinates({*first, *last}));
+      // Both points are outside, but the line between them may cross the box. If the line only touches a corner, both
+      // intersections are equal, and there is no part to add. The part keeps the line's direction, which may be the
+      // direction of flow.
+      const auto intersections = findIntersections(previousPoint, point);
+      const auto distanceFromPrevious = [&](const Vector2d& intersection) {
+        return Vector2d::Distance(previousPoint, intersection);
+      };
+      const auto [nearest, farthest] = std::ranges::minmax_element(intersections, {}, distanceFromPrevious);
+      if (nearest != farthest && !nearest->Equals(*farthest))
+        insideParts.push_back(ToCoordinates({*nearest, *farthest}));
     }
-    wasInside = isInside;
+    isPreviousInside = isPointInside;
   }
-  return pieces;
+  return insideParts;
 }
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(const Coordinates& polygon) const {
@@ -392,48 +416,52 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
   if (polygon.size() < MIN_VERTICES) throw std::invalid_argument("Polygon must have at least 3 points");
 
   const BoxPlane plane(*this);
-  const Polygon clip = plane.Corners();
-  Polygon subject;
-  for (const GeoCoordinate& vertex : polygon) subject.push_back(plane.ToPlane(vertex));
-  const auto isSame = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
-  if (std::equal(subject.begin(), subject.end(), clip.begin(), clip.end(), isSame)) return {polygon};
+  const Polygon boxPolygon = plane.Corners();
+  Polygon planePolygon;
+  for (const GeoCoordinate& vertex : polygon) planePolygon.push_back(plane.ToPlane(vertex));
+  const auto arePointsEqual = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
+  if (std::equal(planePolygon.begin(), planePolygon.end(), boxPolygon.begin(), boxPolygon.end(), arePointsEqual))
+    return {polygon};
 
-  subject = RemoveRepeatedVertices(subject);
+  planePolygon = RemoveRepeatedVertices(planePolygon);
   // PolygonClipper needs clockwise polygons.
-  if (SignedArea(subject) > 0) std::reverse(subject.begin(), subject.end());
+  if (SignedArea(planePolygon) > 0) std::reverse(planePolygon.begin(), planePolygon.end());
 
-  PolygonClipper clipper(clip, subject);
+  PolygonClipper clipper(boxPolygon, planePolygon);
   if (!clipper.HasIntersections()) {
-    const auto vertexOffOutline =
-        std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
-    if (vertexOffOutline == subject.end() || IsPointInPolygon(clip, *vertexOffOutline)) return {polygon};
-    // If the polygon surrounds the box, returns the box. Tests its centre, as a corner may be too close to the outline.
-    if (IsPointInPolygon(subject, (clip[0] + clip[2]) / 2)) return {ToCoordinates(clip)};
+    const auto vertexOffBoxOutline = std::find_if(planePolygon.begin(), planePolygon.end(),
+                                                  [&](const auto& v) { return !IsOnOutline(boxPolygon, v); });
+    if (vertexOffBoxOutline == planePolygon.end() || IsPointInPolygon(boxPolygon, *vertexOffBoxOutline))
+      return {polygon};
+    // Returns the complete box if the polygon surrounds it. Tests the centre of the box, because a corner may be too
+    // close to the outline.
+    if (IsPointInPolygon(planePolygon, (boxPolygon[0] + boxPolygon[2]) / 2)) return {ToCoordinates(boxPolygon)};
     return {};
   }
 
-  const Polygon clippedPolygon = ClipBySides(clip, subject);
-  std::vector<Coordinates> segments;
-  if (const auto parts = clipper.ClippedParts(); parts && HaveSameArea(*parts, clippedPolygon, clip)) {
-    for (const Polygon& part : *parts) segments.push_back(ToCoordinates(part));
+  const Polygon clippedPolygon = ClipBySides(boxPolygon, planePolygon);
+  std::vector<Coordinates> clippedParts;
+  if (const auto parts = clipper.ClippedParts(); parts && HaveSameArea(*parts, clippedPolygon, boxPolygon)) {
+    for (const Polygon& part : *parts) clippedParts.push_back(ToCoordinates(part));
   } else if (clippedPolygon.size() >= MIN_VERTICES) {
-    segments.push_back(ToCoordinates(clippedPolygon));
+    clippedParts.push_back(ToCoordinates(clippedPolygon));
   }
-  return segments;
+  return clippedParts;
 }
 
 GeoBoundingBox GeoBoundingBox::BBoxFromCoordinate(const GeoCoordinate& coordinate, double radiusMetres) {
   const double latitude = GpsUtils::ConvertToRadians(coordinate.Latitude);
   const double longitude = GpsUtils::ConvertToRadians(coordinate.Longitude);
   const double earthRadius = WGS84EarthRadius(latitude);
-  const double latitudeRadius = radiusMetres / earthRadius;
-  const double longitudeRadius = radiusMetres / (earthRadius * std::cos(latitude));
-  const auto corner = [](double latitudeRadians, double longitudeRadians) {
-    constexpr double DEGREES = HALF_CIRCLE / std::numbers::pi;
-    return BoxPlane::FromPlane({longitudeRadians * DEGREES, latitudeRadians * DEGREES}).IgnoreAltitude();
+  const double latitudeOffset = radiusMetres / earthRadius;
+  const double longitudeOffset = radiusMetres / (earthRadius * std::cos(latitude));
+  const auto createCorner = [](double latitudeRadians, double longitudeRadians) {
+    constexpr double DEGREES_PER_RADIAN = HALF_CIRCLE / std::numbers::pi;
+    return BoxPlane::FromPlane({longitudeRadians * DEGREES_PER_RADIAN, latitudeRadians * DEGREES_PER_RADIAN})
+        .IgnoreAltitude();
   };
-  return {corner(latitude - latitudeRadius, longitude - longitudeRadius),
-          corner(latitude + latitudeRadius, longitude + longitudeRadius)};
+  return {createCorner(latitude - latitudeOffset, longitude - longitudeOffset),
+          createCorner(latitude + latitudeOffset, longitude + longitudeOffset)};
 }
 
 double GeoBoundingBox::WGS84EarthRadius(double latitudeRadians) {
@@ -449,8 +477,8 @@ bool IsPointInPolygon(const std::vector<Vector2d>& polygon, const Vector2d& poin
   for (std::size_t i = 0; i < polygon.size(); ++i) {
     const Vector2d& a = polygon[i];
     const Vector2d b = PreviousOrLast(polygon, i);
-    const bool isCrossed = (point.y > a.y && point.y <= b.y) || (point.y <= a.y && point.y > b.y);
-    if (isCrossed && point.x > a.x + (point.y - a.y) / (b.y - a.y) * (b.x - a.x)) isInside = !isInside;
+    const bool isYBetweenVertices = (point.y > a.y && point.y <= b.y) || (point.y <= a.y && point.y > b.y);
+    if (isYBetweenVertices && point.x > a.x + (point.y - a.y) / (b.y - a.y) * (b.x - a.x)) isInside = !isInside;
   }
   return isInside;
 }

@@ -7,9 +7,9 @@ namespace {
 
 void AppendFixed(std::string& text, double value) {
   constexpr int DECIMALS = 5;
-  constexpr int MAX_LENGTH = 330;  // enough for the largest double
-  char digits[MAX_LENGTH];
-  text.append(digits, std::to_chars(digits, digits + MAX_LENGTH, value, std::chars_format::fixed, DECIMALS).ptr);
+  constexpr int MAX_CHARACTERS = 330;  // enough for the largest double
+  char digits[MAX_CHARACTERS];
+  text.append(digits, std::to_chars(digits, digits + MAX_CHARACTERS, value, std::chars_format::fixed, DECIMALS).ptr);
 }
 
 }  // namespace

@@ -27,8 +27,9 @@ struct Vector2d {
 
   static double Dot(const Vector2d& a, const Vector2d& b) { return a.x * b.x + a.y * b.y; }
   static double Distance(const Vector2d& a, const Vector2d& b);
-  // Projects the point onto a line. Returns its distance from the start, as a ratio of the distance between start and
-  // end: at most 1, and also positive if the point lies before the start.
+  // Projects the point onto the line from `from` to `to`. Returns the projected point's distance from `from`, divided
+  // by the line's length, and at most 1. The result is never negative, not even if the projected point lies before
+  // `from`.
   static double InverseLerp(const Vector2d& from, const Vector2d& to, const Vector2d& point);
 };
 
@@ -60,7 +61,7 @@ struct Mathd {
   static double Lerp(double from, double to, double ratio) { return from + (to - from) * Clamp01(ratio); }
 };
 
-// The next or previous element in a closed ring, where the first element follows the last.
+// Return the next or previous element of a closed ring, where the first element follows the last.
 template <class List>
 auto NextOrFirst(const List& list, std::size_t index) {
   using Element = std::decay_t<decltype(list[0])>;

@@ -6,7 +6,8 @@
 namespace plom {
 
 struct ApplicationOptionsMerger {
-  // Returns localOptions, but with some values of the company, and providers only for companies in defaultOptions.
+  // Returns the user's options, localOptions, with these changes: some values always come from defaultOptions, the
+  // options of the company. Custom providers are only kept for companies that occur in defaultOptions.
   static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
                                      const ApplicationOptionsDto& localOptions);
 };

@@ -48,9 +48,9 @@ void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool
 void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clips.erase(ToLowerInvariant(name)); }
 
 SoundClip MakeClickSound() {
-  constexpr double SECONDS = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // seconds, hertz, and per second
+  constexpr double DURATION = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // seconds, hertz, and per second
   SoundClip click;
-  click.Samples.resize(static_cast<std::size_t>(SECONDS * click.SamplesPerSecond));
+  click.Samples.resize(static_cast<std::size_t>(DURATION * click.SamplesPerSecond));
   for (std::size_t i = 0; i < click.Samples.size(); ++i) {
     const double seconds = double(i) / click.SamplesPerSecond;
     click.Samples[i] =

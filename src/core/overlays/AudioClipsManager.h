@@ -21,7 +21,7 @@ class AudioClipsManager : public Component {
  public:
   AudioClipsManager();
 
-  // The clips that are loaded in the first frame. Later changes of this list have no effect.
+  // The clips that are stored in the first frame. Later changes of this list have no effect: use AddAudioClip().
   std::vector<NameAndAudioClip> AudioClips;
 
   void OnFirstFrame() override;
@@ -33,11 +33,11 @@ class AudioClipsManager : public Component {
 
  private:
   std::map<std::string, SoundClip> _clips;  // by lower-case name
-  std::optional<int> _currentPlaybackId;    // the speaker's id for the clip of PlayAudioClip
+  std::optional<int> _currentPlaybackId;    // identifies the clip of the last PlayAudioClip()
   LogPtr _log;
 };
 
-// Returns the sound of a button that is clicked.
+// Creates the sound for clicks on buttons.
 SoundClip MakeClickSound();
 
 // Lets widgets play clips of the scene's AudioClipsManager.

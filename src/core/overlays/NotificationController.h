@@ -21,7 +21,7 @@ class NotificationController : public Component {
   std::shared_ptr<void> _secondsCounter;
 };
 
-// Build the toasts of each type: a dark panel with a text, and a symbol on a coloured disc.
+// Build a toast of each type: a dark panel with a text, and a symbol on a coloured disc.
 void BuildInfoToast(SceneObject& root);
 void BuildSuccessToast(SceneObject& root);
 void BuildWarningToast(SceneObject& root);

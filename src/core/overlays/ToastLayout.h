@@ -1,5 +1,5 @@
-// Stacks an object's children, the toasts, where they cover as little as possible. It checks everything on the screen,
-// and chooses the topmost free position. If there is none, it covers maps rather than other displays, and buttons only
+// Positions the toasts, which are the children of its scene object. Stacks them at the topmost position where they
+// cover nothing on the screen. If there is none, they cover maps rather than other images and texts, and buttons only
 // as the last choice.
 #pragma once
 
@@ -15,19 +15,19 @@ class AvoidedByToasts : public Component {};
 
 class ToastLayout : public Component {
  public:
-  // Returns the ratio of the screen that its largest graphic covers, such as a panel, menu or form: 0 to 1.
+  // Returns how much of the screen the largest visible graphic covers, such as a panel, menu or form: 0 to 1.
   float LargestPanelRatio() const;
 
   void OnEndOfFrame() override;
 
  private:
-  void ChoosePosition(const Rectangle& availableArea, float scale, bool needsNewPosition);
+  void ChoosePosition(const Rectangle& availableArea, float pixelsPerUnit, bool needsNewPosition);
 
   std::vector<Ref<SceneObject>> _toasts;  // from top to bottom
-  Vector2 _stackCorner{0};                // upper left, relative to that of the object, in canvas units
+  Vector2 _stackCorner{0};                // canvas units from the object's upper left corner to that of the toasts
   float _toastWidth = 0;
   Vector2 _availableSize{0};  // pixels
-  double _nextCheckAt = 0;    // in FrameSeconds()
+  double _nextCheckAt = 0;    // compared with FrameSeconds()
 };
 
 }  // namespace plom

@@ -33,16 +33,16 @@ struct RunningSession {
   std::shared_ptr<IExecutionContext> Properties;
 };
 
-RunningSession& Running() {
-  static auto* session = new RunningSession;  // never destroyed, as other threads may log until the end
+RunningSession& GetRunningSession() {
+  static auto* session = new RunningSession;  // never destroyed, because other threads may use it until the end
   return *session;
 }
 
 }  // namespace
 
 std::shared_ptr<IExecutionContext> SessionProperties() {
-  const std::lock_guard lock(Running().Mutex);
-  return Running().Properties;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  return GetRunningSession().Properties;
 }
 
 ExecutionContext::ExecutionContext() : _store(std::make_shared<PropertyStore>()) {}
@@ -54,13 +54,13 @@ void ExecutionContext::OnCreated() {
   SetProperty("IsTraceLogEnabled", false);
   SetProperty("FirstCalibrationMade", false);
   SetProperty("DeviceType", DeviceType::Android);
-  const std::lock_guard lock(Running().Mutex);
-  Running().Properties = _store;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  GetRunningSession().Properties = _store;
 }
 
 void ExecutionContext::OnDestroyed() {
-  const std::lock_guard lock(Running().Mutex);
-  if (Running().Properties == _store) Running().Properties = nullptr;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  if (GetRunningSession().Properties == _store) GetRunningSession().Properties = nullptr;
 }
 
 ExecutionContext& ExecutionContext::Instance() {

@@ -6,7 +6,7 @@
 namespace plom {
 
 bool IsSignedIn();
-bool MustSignInAgain();       // the server has refused the user's current identity
+bool MustSignInAgain();       // true if the server has refused the user's current identity
 std::string CurrentUserId();  // the user's id in the organisation. Empty if nobody is signed in
 
 }  // namespace plom
