@@ -10,9 +10,9 @@ namespace plom {
 namespace {
 
 // Returns a function of the video module, which is loaded at the first call and stays loaded.
-void* FindInModule(const std::filesystem::path& path, const char* name) {
-  void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-  void* symbol = module ? dlsym(module, name) : nullptr;
+void* LoadModuleFunction(const std::filesystem::path& modulePath, const char* functionName) {
+  void* module = dlopen(modulePath.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* symbol = module ? dlsym(module, functionName) : nullptr;
   if (!symbol) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
   return symbol;
 }
@@ -21,14 +21,14 @@ std::filesystem::path TemporaryPathOf(std::filesystem::path file) { return file 
 
 }  // namespace
 
-Mp4Recorder::Mp4Recorder(std::filesystem::path module) : _modulePath(std::move(module)) {
+Mp4Recorder::Mp4Recorder(std::filesystem::path modulePath) : _modulePath(std::move(modulePath)) {
   if (_modulePath.empty()) _modulePath = std::filesystem::read_symlink("/proc/self/exe").replace_filename(MP4_MODULE);
 }
 Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
-  const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_modulePath, "NewMp4File"));
-  _file.reset(newFile(TemporaryPathOf(file), format));
+  const auto createMp4File = reinterpret_cast<decltype(&NewMp4File)>(LoadModuleFunction(_modulePath, "NewMp4File"));
+  _file.reset(createMp4File(TemporaryPathOf(file), format));
   _videoPath = file;
 }
 

@@ -11,8 +11,8 @@ class IMp4File;
 
 class Mp4Recorder : public IVideoRecorder {
  public:
-  // The module writes the files. If the path is empty, the module beside this program is used.
-  explicit Mp4Recorder(std::filesystem::path module = {});
+  // modulePath is the video module, which writes the file. If empty, the module in the folder of this program is used.
+  explicit Mp4Recorder(std::filesystem::path modulePath = {});
   ~Mp4Recorder() override;
 
   void Start(const std::filesystem::path& file, const VideoFormat& format) override;

@@ -13,13 +13,13 @@ namespace plom {
 
 struct RunnerOptions {
   bool IsHeadless = false;
-  bool IsFast = false;  // uses a virtual clock
-  std::filesystem::path Scenario, Script;
-  std::filesystem::path Out = "out";
-  std::filesystem::path Data;  // the phone's data folder. Empty: a folder in the user's home
-  std::string Server;          // the organisation's address. Empty: the configured one
-  std::string Link;            // the deep link that starts the application
-  std::string Page;            // one of the program's pages, or empty
+  bool UsesVirtualClock = false;  // runs as fast as possible
+  std::filesystem::path ScenarioPath, ScriptPath;
+  std::filesystem::path OutputFolder = "out";
+  std::filesystem::path DataFolder;  // the phone's data folder. Empty: a folder in the user's home
+  std::string Server;                // the organisation's address. Empty: the configured one
+  std::string StartLink;             // the deep link that starts the application
+  std::string Page;                  // the page to open. Empty: the program chooses one
   double FramesPerSecond = 30;
   std::optional<unsigned> FrameTimeSeed;  // if set, frames take random times of 8 to 100 ms
   std::vector<std::string> Switches;      // program switches from the command line, such as --calibrated
@@ -27,7 +27,7 @@ struct RunnerOptions {
 
 struct PhoneProgram {
   std::string Purpose;             // one sentence for --help
-  std::vector<std::string> Pages;  // the command line may contain one of them
+  std::vector<std::string> Pages;  // names of pages. One of them may be on the command line
   // Name and description of further options, such as --calibrated.
   std::vector<std::pair<std::string, std::string>> Switches;
   std::function<void(const RunnerOptions&)> BuildScene;

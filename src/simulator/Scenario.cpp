@@ -18,10 +18,10 @@ Scenario::Scenario(const std::filesystem::path& path) : _lines(ReadLines(path)) 
 }
 
 std::vector<FileLine> Scenario::Lines(std::string_view command) const {
-  std::vector<FileLine> matches;
+  std::vector<FileLine> matchingLines;
   for (const FileLine& line : _lines)
-    if (line.Command() == command) matches.push_back(line);
-  return matches;
+    if (line.Command() == command) matchingLines.push_back(line);
+  return matchingLines;
 }
 
 const FileLine* Scenario::Line(std::string_view command) const {

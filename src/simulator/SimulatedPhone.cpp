@@ -8,7 +8,7 @@ namespace plom {
 
 SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
                                bool hasDisplay)
-    : Site(scenario),
+    : SiteScenario(scenario),
       Time(std::make_shared<PhoneClock>()),
       Walk(std::make_shared<SimulatedWalk>(scenario)),
       Permissions(std::make_shared<SimulatedPermissions>()),
@@ -39,7 +39,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
 void SimulatedPhone::Update() {
   Touches->BeginFrame();
   Ar->Update();
-  for (const auto& update : Sensors) update();
+  for (const auto& update : SensorUpdates) update();
 }
 
 }  // namespace plom

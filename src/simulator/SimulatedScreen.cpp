@@ -21,7 +21,7 @@ SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
     _density = static_cast<float>(screen->NumberOr(2, _density, "a density"));
     if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
   }
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 glm::vec2 SimulatedScreen::Size() const {
@@ -30,47 +30,49 @@ glm::vec2 SimulatedScreen::Size() const {
 
 PixelRectangle SimulatedScreen::SafeArea() const {
   const glm::vec2 size = Size();
-  const float notch = StatusBarHeight();
+  const float notchHeight = StatusBarHeight();
   switch (Orientation()) {
-    case ScreenOrientation::Portrait: return {0, 0, size.x, size.y - notch};
-    case ScreenOrientation::UpsideDown: return {0, notch, size.x, size.y - notch};
-    case ScreenOrientation::LandscapeLeft: return {notch, 0, size.x - notch, size.y};
-    case ScreenOrientation::LandscapeRight: return {0, 0, size.x - notch, size.y};
+    case ScreenOrientation::Portrait: return {0, 0, size.x, size.y - notchHeight};
+    case ScreenOrientation::UpsideDown: return {0, notchHeight, size.x, size.y - notchHeight};
+    case ScreenOrientation::LandscapeLeft: return {notchHeight, 0, size.x - notchHeight, size.y};
+    case ScreenOrientation::LandscapeRight: return {0, 0, size.x - notchHeight, size.y};
   }
   return {};
 }
 
 PixelRectangle SimulatedScreen::VisibleFrame() const {
   const glm::vec2 size = Size();
-  const float bottom = std::max(KeyboardHeight(), NavigationBarHeight());
-  return {0, bottom, size.x, size.y - bottom - StatusBarHeight()};
+  const float coveredHeight = std::max(KeyboardHeight(), NavigationBarHeight());
+  return {0, coveredHeight, size.x, size.y - coveredHeight - StatusBarHeight()};
 }
 
 void SimulatedScreen::LockOrientation(ScreenOrientation orientation) {
   _lockedOrientation = orientation;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 void SimulatedScreen::AllowEveryOrientation() {
   _lockedOrientation.reset();
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 void SimulatedScreen::Hold(ScreenOrientation orientation) {
   _heldOrientation = orientation;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 void SimulatedScreen::SetPortraitSize(glm::vec2 pixels) {
   _density *= pixels.x / _portraitSize.x;
   _portraitSize = pixels;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
-void SimulatedScreen::ApplySize() const { SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y)); }
+void SimulatedScreen::ApplySizeToGraphics() const {
+  SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y));
+}
 
 void SimulatedScreen::ShowKeyboard(KeyboardKind) {
-  if (!_isKeyboardShown) _keyboardSince = CurrentClock().FrameSeconds();
+  if (!_isKeyboardShown) _keyboardShownAt = CurrentClock().FrameSeconds();
   _isKeyboardShown = true;
 }
 
@@ -78,10 +80,10 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
-  const double visibleRatio = (CurrentClock().FrameSeconds() - _keyboardSince) / KEYBOARD_SLIDE_SECONDS;
-  const float height = _keyboardHeight.value_or(
+  const double visibleRatio = (CurrentClock().FrameSeconds() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
+  const float fullHeight = _chosenKeyboardHeight.value_or(
       Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
-  return height * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
+  return fullHeight * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
 }
 
 void SimulatedTouches::Put(int pointerId, TouchPhase phase, glm::vec2 position) {
@@ -92,28 +94,31 @@ void SimulatedTouches::BeginFrame() {
   const std::vector<Touch> previousTouches = std::exchange(_currentTouches, {});
   std::vector<Touch> nextFrameTouches;
   for (Touch touch : _pendingTouches) {
-    const auto isSame = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
-    const auto current = std::find_if(_currentTouches.begin(), _currentTouches.end(), isSame);
-    const bool continuesMove =
-        current != _currentTouches.end() && current->Phase == TouchPhase::Moved && touch.Phase == TouchPhase::Moved;
+    const auto hasSamePointer = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
+    const auto currentTouch = std::find_if(_currentTouches.begin(), _currentTouches.end(), hasSamePointer);
+    const bool continuesMove = currentTouch != _currentTouches.end() && currentTouch->Phase == TouchPhase::Moved &&
+                               touch.Phase == TouchPhase::Moved;
     if (continuesMove) {
-      current->Position = touch.Position;
-    } else if (current != _currentTouches.end() ||
-               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), isSame)) {
+      currentTouch->Position = touch.Position;
+    } else if (currentTouch != _currentTouches.end() ||
+               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), hasSamePointer)) {
       nextFrameTouches.push_back(touch);
     } else {
-      const auto previous = std::find_if(previousTouches.begin(), previousTouches.end(), isSame);
-      if (previous != previousTouches.end() && touch.Phase != TouchPhase::Began) touch.Previous = previous->Position;
+      const auto previousTouch = std::find_if(previousTouches.begin(), previousTouches.end(), hasSamePointer);
+      if (previousTouch != previousTouches.end() && touch.Phase != TouchPhase::Began)
+        touch.Previous = previousTouch->Position;
       _currentTouches.push_back(touch);
     }
   }
   // A touch that has not changed since the last frame stays in the list, with the phase Still.
-  for (const Touch& previous : previousTouches) {
-    const bool hasEnded = previous.Phase == TouchPhase::Ended || previous.Phase == TouchPhase::Cancelled;
-    const bool isListed = std::any_of(_currentTouches.begin(), _currentTouches.end(),
-                                      [&](const Touch& touch) { return touch.PointerId == previous.PointerId; });
-    if (!hasEnded && !isListed)
-      _currentTouches.push_back({previous.PointerId, TouchPhase::Still, previous.Position, previous.Position});
+  for (const Touch& previousTouch : previousTouches) {
+    const bool hasEnded = previousTouch.Phase == TouchPhase::Ended || previousTouch.Phase == TouchPhase::Cancelled;
+    const bool isInCurrentTouches =
+        std::any_of(_currentTouches.begin(), _currentTouches.end(),
+                    [&](const Touch& touch) { return touch.PointerId == previousTouch.PointerId; });
+    if (!hasEnded && !isInCurrentTouches)
+      _currentTouches.push_back(
+          {previousTouch.PointerId, TouchPhase::Still, previousTouch.Position, previousTouch.Position});
   }
   _pendingTouches = std::move(nextFrameTouches);
   _currentKeys = std::exchange(_pendingKeys, {});

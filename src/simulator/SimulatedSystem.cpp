@@ -18,12 +18,12 @@ extern char** environ;
 namespace plom {
 
 void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
-  PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
-    const auto phone = weak.lock();
-    if (!phone) return;  // the phone was destroyed before the user's answer
-    const auto answer = phone->_permissionAnswers.find(permission);
-    const bool isGranted = answer == phone->_permissionAnswers.end() || answer->second;
-    if (isGranted) phone->_grantedPermissions.insert(permission);
+  PostToMainThread([weakPermissions = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
+    const auto permissions = weakPermissions.lock();
+    if (!permissions) return;  // the phone was destroyed before the user's answer
+    const auto answer = permissions->_permissionAnswers.find(permission);
+    const bool isGranted = answer == permissions->_permissionAnswers.end() || answer->second;
+    if (isGranted) permissions->_grantedPermissions.insert(permission);
     WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
     onAnswer(isGranted);
   });
@@ -46,7 +46,8 @@ bool SimulatedPermissions::IsRefused(const std::string& permission) const {
 
 void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,
                                   std::function<void(int requestCode, int result)> onResult) {
-  PostToMainThread([requestCode, result = _result, onResult = std::move(onResult)] { onResult(requestCode, result); });
+  PostToMainThread(
+      [requestCode, result = _confirmationResult, onResult = std::move(onResult)] { onResult(requestCode, result); });
 }
 
 std::string FileKeyStore::Key(std::string_view name) {
@@ -80,9 +81,9 @@ SimulatedSystem::SimulatedSystem(std::filesystem::path dataFolder, bool hasDispl
 }
 
 std::string SimulatedSystem::OperatingSystem() const {
-  utsname name{};
-  uname(&name);
-  return std::string(name.sysname) + " " + name.release;
+  utsname systemName{};
+  uname(&systemName);
+  return std::string(systemName.sysname) + " " + systemName.release;
 }
 
 std::string SimulatedSystem::Language() const {
@@ -98,15 +99,15 @@ void SimulatedSystem::SetNetwork(bool isUp) {
 
 // Opens a web address. It is passed as a separate argument, so that no shell can run a part of it as a command.
 void SimulatedSystem::OpenBrowser(const std::string& address) {
-  const std::string lower = ToLowerInvariant(address);
-  if (!lower.starts_with("http://") && !lower.starts_with("https://"))
+  const std::string lowerCaseAddress = ToLowerInvariant(address);
+  if (!lowerCaseAddress.starts_with("http://") && !lowerCaseAddress.starts_with("https://"))
     throw std::invalid_argument("Only web addresses can be opened in the browser.");
   WriteLog(LogKind::Info, "Phone: a web page is opened");
   if (!_hasDisplay) return;
   std::string program = "xdg-open", argument = address;
   char* const arguments[]{program.data(), argument.data(), nullptr};
-  pid_t process;
-  if (posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
+  pid_t processId;
+  if (posix_spawnp(&processId, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
     WriteLog(LogKind::Warning, "Phone: this desktop has no xdg-open, which would show the page.");
 }
 

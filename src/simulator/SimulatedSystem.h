@@ -15,8 +15,9 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // Sets the answer to all further requests; without a call, the answer is yes. A permission that was refused before is
-  // granted at once, as if the user had changed it in the system settings. A refusal also takes effect at once.
+  // Sets the answer to all further requests. Without a call, all requests are granted. A refusal also revokes the
+  // permission at once. A permission that was refused before is granted at once, as if the user had changed it in the
+  // system settings.
   void Answer(const std::string& permission, bool isGranted);
   bool IsRefused(const std::string& permission) const;
 
@@ -31,10 +32,10 @@ class SimulatedCredential : public IDeviceCredential {
   bool HasEnrolledFingerprint() const override { return true; }
   void Confirm(const std::string& title, const std::string& description, int requestCode,
                std::function<void(int requestCode, int result)> onResult) override;
-  void Answer(int result) { _result = result; }
+  void Answer(int result) { _confirmationResult = result; }
 
  private:
-  int _result = -1;
+  int _confirmationResult = -1;
 };
 
 // Stores keys in files that only the current user can read.

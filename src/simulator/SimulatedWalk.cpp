@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-constexpr float HOLDING_HEIGHT = 1.5f;  // metres above the ground
+constexpr float PHONE_HEIGHT = 1.5f;  // metres above the ground
 
 constexpr double MAX_SENSOR_DELAY = 10;  // seconds
 
@@ -33,13 +33,13 @@ TruePose Interpolate(const TruePose& from, const TruePose& to, double ratio) {
 }  // namespace
 
 SimulatedWalk::SimulatedWalk(const Scenario& scenario)
-    : _ground(std::make_shared<SiteGround>()), _startSeconds(TrueClock().MonotonicSeconds()) {
-  if (const FileLine* site = scenario.Line("site")) {
-    const double latitude = site->Number(0, "a latitude"), longitude = site->Number(1, "a longitude");
+    : _ground(std::make_shared<SiteGround>()), _startedAt(TrueClock().MonotonicSeconds()) {
+  if (const FileLine* siteLine = scenario.Line("site")) {
+    const double latitude = siteLine->Number(0, "a latitude"), longitude = siteLine->Number(1, "a longitude");
     try {
-      _siteOrigin = GeoCoordinate(latitude, longitude, site->NumberOr(2, 0, "an altitude"));
+      _siteOrigin = GeoCoordinate(latitude, longitude, siteLine->NumberOr(2, 0, "an altitude"));
     } catch (const std::out_of_range& error) {
-      site->Fail(error.what());
+      siteLine->Fail(error.what());
     }
   }
   for (const char* command : SiteGround::COMMANDS)
@@ -48,71 +48,76 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
     const double seconds = line.Number(0, "seconds from the start");
     if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
       line.Fail("expected a later time than in the line before.");
-    const Vector3 position(line.Number(1, "metres east"), HOLDING_HEIGHT, line.Number(2, "metres north"));
+    const Vector3 position(line.Number(1, "metres east"), PHONE_HEIGHT, line.Number(2, "metres north"));
     _waypoints.push_back(
         {seconds,
          {position, static_cast<float>(line.Number(3, "a heading")), static_cast<float>(line.NumberOr(4, 0, "a pitch")),
           static_cast<float>(line.NumberOr(5, 0, "a roll"))}});
   }
-  if (const FileLine* hand = scenario.Line("hand"))
-    _handMovement = {static_cast<float>(hand->Number(0, "degrees that it leans")),
-                     static_cast<float>(hand->NumberOr(1, 0, "degrees that it trembles")),
-                     hand->NumberOr(2, 0, "seconds between looks at the feet")};
+  if (const FileLine* handLine = scenario.Line("hand"))
+    _handMovement = {static_cast<float>(handLine->Number(0, "degrees that it leans")),
+                     static_cast<float>(handLine->NumberOr(1, 0, "degrees that it trembles")),
+                     handLine->NumberOr(2, 0, "seconds between looks at the feet")};
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
-TruePose SimulatedWalk::At(double seconds) const {
-  const auto next = std::find_if(_waypoints.begin(), _waypoints.end(),
-                                 [&](const Waypoint& point) { return point.Seconds > seconds; });
-  if (next == _waypoints.begin()) return _waypoints.front().Pose;
-  if (next == _waypoints.end()) return _waypoints.back().Pose;
-  const Waypoint& last = *std::prev(next);
-  return Interpolate(last.Pose, next->Pose, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
+TruePose SimulatedWalk::ScenarioPoseAt(double seconds) const {
+  const auto nextWaypoint = std::find_if(_waypoints.begin(), _waypoints.end(),
+                                         [&](const Waypoint& point) { return point.Seconds > seconds; });
+  if (nextWaypoint == _waypoints.begin()) return _waypoints.front().Pose;
+  if (nextWaypoint == _waypoints.end()) return _waypoints.back().Pose;
+  const Waypoint& previousWaypoint = *std::prev(nextWaypoint);
+  return Interpolate(previousWaypoint.Pose, nextWaypoint->Pose,
+                     (seconds - previousWaypoint.Seconds) / (nextWaypoint->Seconds - previousWaypoint.Seconds));
 }
 
-double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _startSeconds; }
+double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _startedAt; }
 
-void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
+void SimulatedWalk::StorePose(const std::optional<TruePose>& placedPose) {
   const double now = ElapsedSeconds();
-  // Removes poses that are too old for all sensors. Where the sky is covered, sensors repeat their last position.
+  // Removes poses that no sensor needs any more. Below a covered sky, sensors still report their last position.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
   while (_poseHistory.size() > 1 && _poseHistory[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _poseHistory.pop_front();
-  _poseHistory.push_back({now, placed});
+  _poseHistory.push_back({now, placedPose});
 }
 
-// Returns the pose at this time. Between two poses that Place() has set in successive frames, it is interpolated.
-TruePose SimulatedWalk::PoseWithoutHand(double seconds) const {
-  constexpr double MAX_FRAME = 0.1;  // seconds
-  const auto next = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const Change& change) {
-                      return change.Seconds <= seconds;
-                    }).base();
-  if (next == _poseHistory.begin() || !std::prev(next)->Placed) return At(seconds);
-  const Change& last = *std::prev(next);
-  if (next == _poseHistory.end() || !next->Placed || next->Seconds - last.Seconds > MAX_FRAME) return *last.Placed;
-  return Interpolate(*last.Placed, *next->Placed, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
+// Returns the pose at this time, without the movements of the hand. Interpolates between poses that Place() has set in
+// successive frames.
+TruePose SimulatedWalk::SteadyPoseAt(double seconds) const {
+  constexpr double MAX_FRAME_SECONDS = 0.1;
+  const auto nextChange = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const PoseChange& change) {
+                            return change.Seconds <= seconds;
+                          }).base();
+  if (nextChange == _poseHistory.begin() || !std::prev(nextChange)->PlacedPose) return ScenarioPoseAt(seconds);
+  const PoseChange& previousChange = *std::prev(nextChange);
+  if (nextChange == _poseHistory.end() || !nextChange->PlacedPose ||
+      nextChange->Seconds - previousChange.Seconds > MAX_FRAME_SECONDS)
+    return *previousChange.PlacedPose;
+  return Interpolate(*previousChange.PlacedPose, *nextChange->PlacedPose,
+                     (seconds - previousChange.Seconds) / (nextChange->Seconds - previousChange.Seconds));
 }
 
 TruePose SimulatedWalk::WithHandMovement(TruePose pose, double seconds) const {
   constexpr double LEAN_HERTZ = 0.13, TREMBLE_HERTZ = 7.3;
-  constexpr float FEET_DEGREES = 100;
-  constexpr double LOOK_SECONDS = 4;  // to look down, and up again
+  constexpr float FEET_PITCH_DEGREES = 100;
+  constexpr double FEET_LOOK_SECONDS = 4;  // to look down, and up again
   pose.RollDegrees += _handMovement.LeanDegrees * Oscillate(seconds, LEAN_HERTZ);
   pose.RollDegrees += _handMovement.TrembleDegrees * Oscillate(seconds, TREMBLE_HERTZ);
   pose.HeadingDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 1, TREMBLE_HERTZ);
   pose.PitchDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
   if (_handMovement.SecondsBetweenLooks <= 0) return pose;
-  const double untilNext =
+  const double secondsToLookEnd =
       _handMovement.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _handMovement.SecondsBetweenLooks);
-  // 0: the camera looks in its usual direction. 1: it looks at the feet.
-  const double lookRatio = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);
-  pose.PitchDegrees =
-      glm::mix(pose.PitchDegrees, FEET_DEGREES, static_cast<float>(lookRatio * lookRatio * (3 - 2 * lookRatio)));
+  // 0 while the camera looks in its usual direction, 1 while it looks at the feet.
+  const double feetLookRatio = std::clamp(2 - std::abs(secondsToLookEnd - FEET_LOOK_SECONDS / 2), 0.0, 1.0);
+  pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_PITCH_DEGREES,
+                               static_cast<float>(feetLookRatio * feetLookRatio * (3 - 2 * feetLookRatio)));
   return pose;
 }
 
-TruePose SimulatedWalk::Ago(double seconds) const {
-  const double then = ElapsedSeconds() - seconds;
-  return WithHandMovement(PoseWithoutHand(then), then);
+TruePose SimulatedWalk::PoseSecondsAgo(double seconds) const {
+  const double walkSeconds = ElapsedSeconds() - seconds;
+  return WithHandMovement(SteadyPoseAt(walkSeconds), walkSeconds);
 }
 
 void SimulatedWalk::CoverSky(bool isCovered) {
@@ -122,8 +127,8 @@ void SimulatedWalk::CoverSky(bool isCovered) {
 }
 
 std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
-  for (const auto& [from, to] : _coveredSkyPeriods)
-    if (from <= seconds && seconds < to) return from;
+  for (const auto& [coveredAt, uncoveredAt] : _coveredSkyPeriods)
+    if (coveredAt <= seconds && seconds < uncoveredAt) return coveredAt;
   return {};
 }
 
@@ -138,11 +143,11 @@ void SimulatedWalk::CarryReceivers(const TruePose& pose) {
   _leftReceivers.back().Pose = pose;
 }
 
-TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
-  const double then = ElapsedSeconds() - seconds;
+TruePose SimulatedWalk::ReceiversPoseSecondsAgo(double seconds) const {
+  const double walkSeconds = ElapsedSeconds() - seconds;
   for (const LeftReceivers& leftReceivers : _leftReceivers)
-    if (leftReceivers.StartSeconds <= then && then < leftReceivers.EndSeconds) return leftReceivers.Pose;
-  return Ago(seconds);
+    if (leftReceivers.StartSeconds <= walkSeconds && walkSeconds < leftReceivers.EndSeconds) return leftReceivers.Pose;
+  return PoseSecondsAgo(seconds);
 }
 
 Vector3 SimulatedWalk::WithHeightAboveOrigin(const Vector3& position) const {

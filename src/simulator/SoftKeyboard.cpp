@@ -15,16 +15,16 @@ class SoftKeyboard : public Component {
       : _screen(std::move(screen)), _panel(&panel) {}
 
   void OnEveryFrame() override {
-    const float height = _screen->KeyboardHeight();
-    if (height == std::exchange(_height, height)) return;
-    _panel->SetActive(height > 0);
-    RectOf(*_panel).SetSizeDelta({0, height});
+    const float keyboardHeight = _screen->KeyboardHeight();
+    if (keyboardHeight == std::exchange(_panelHeight, keyboardHeight)) return;
+    _panel->SetActive(keyboardHeight > 0);
+    RectOf(*_panel).SetSizeDelta({0, keyboardHeight});
   }
 
  private:
   std::shared_ptr<SimulatedScreen> _screen;
   Ref<SceneObject> _panel;
-  float _height = 0;
+  float _panelHeight = 0;
 };
 
 }  // namespace
@@ -38,7 +38,7 @@ void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
   RectOf(text.Object()).Stretch();
   panel.SetActive(false);
-  root->SetLayer(BACKDROP_LAYER);  // the keyboard is not a part of the application
+  root->SetLayer(BACKDROP_LAYER);  // the keyboard belongs to the phone: dumps of the application leave out this layer
   root->Add<SoftKeyboard>(std::move(screen), panel);
 }
 

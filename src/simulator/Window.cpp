@@ -73,10 +73,10 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
-  if (_isShown) FitToDisplay();
-  for (const int samples : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
+  if (_isShown) ShrinkPhoneToDisplay();
+  for (const int sampleCount : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, sampleCount > 0);
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, sampleCount);
     _window = OpenWindow(_screen->Size());
     _graphicsContext = _window ? SDL_GL_CreateContext(_window) : nullptr;
     if (_graphicsContext) break;
@@ -100,16 +100,16 @@ Window::~Window() {
 }
 
 // If the phone is taller than the display, makes it smaller. Otherwise its lower buttons would be invisible.
-void Window::FitToDisplay() {
-  constexpr float TITLE_BAR = 40;  // pixels
+void Window::ShrinkPhoneToDisplay() {
+  constexpr float TITLE_BAR_HEIGHT = 40;  // pixels
   SDL_Rect displayBounds;
   if (SDL_GetDisplayUsableBounds(0, &displayBounds) != 0) return;
   const glm::vec2 size = _screen->Size();
-  const float ratio = (static_cast<float>(displayBounds.h) - TITLE_BAR) / size.y;
-  if (ratio > 0 && ratio < 1) _screen->SetPortraitSize(glm::floor(size * ratio));
+  const float scale = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / size.y;
+  if (scale > 0 && scale < 1) _screen->SetPortraitSize(glm::floor(size * scale));
 }
 
-void Window::FitToScreen() {
+void Window::ResizeToPhoneScreen() {
   const glm::ivec2 size = _screen->Size();
   glm::ivec2 currentSize = size;
   if (_graphicsContext) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
@@ -120,8 +120,8 @@ void Window::FitToScreen() {
     SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
     return;
   }
-  // An off-screen window cannot change its size, so a new one replaces it. One window for both orientations would need
-  // twice the memory, and more time to start.
+  // Replaces the off-screen window, because its size cannot change. A window that is large enough for both orientations
+  // would need twice the memory, and more time to start.
   SDL_Window* newWindow = OpenWindow(size);
   if (!newWindow || SDL_GL_MakeCurrent(newWindow, _graphicsContext) != 0) throw std::runtime_error(SDL_GetError());
   SDL_DestroyWindow(std::exchange(_window, newWindow));
@@ -153,7 +153,7 @@ bool Window::HandleEvents() {
       case SDL_MOUSEMOTION:
         if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
-          TruePose pose = _walk->SteadyPose();
+          TruePose pose = _walk->CurrentSteadyPose();
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
           pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
                                          MIN_PITCH, MAX_PITCH);
@@ -170,7 +170,7 @@ bool Window::HandleEvents() {
             _touches->Type({.Special = key});
         } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
           _screen->Hold(RotateBy90(_screen->HeldOrientation()));
-          FitToScreen();
+          ResizeToPhoneScreen();
         }
         break;
       case SDL_WINDOWEVENT:
@@ -183,26 +183,26 @@ bool Window::HandleEvents() {
       default: break;
     }
   }
-  Walk();
+  MovePhoneWithKeys();
   return true;
 }
 
-void Window::Walk() {
+void Window::MovePhoneWithKeys() {
   if (_screen->IsKeyboardShown()) return;
   const Uint8* keys = SDL_GetKeyboardState(nullptr);
   const Vector3 direction(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
-  const int tilt = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
-  if (direction == Vector3(0) && tilt == 0) return;
-  TruePose pose = _walk->SteadyPose();
-  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
+  const int tiltDirection = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
+  if (direction == Vector3(0) && tiltDirection == 0) return;
+  TruePose pose = _walk->CurrentSteadyPose();
+  const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
   if (direction != Vector3(0))
-    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * seconds;
-  pose.RollDegrees =
-      std::clamp(pose.RollDegrees + static_cast<float>(tilt) * TILTING_SPEED * seconds, -MAX_ROLL, MAX_ROLL);
+    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * frameSeconds;
+  pose.RollDegrees = std::clamp(pose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds,
+                                -MAX_ROLL, MAX_ROLL);
   _walk->Place(pose);
 }
 
-void Window::Show() {
+void Window::ShowFrame() {
   if (_isShown) SDL_GL_SwapWindow(_window);
 }
 

@@ -23,12 +23,12 @@ class Window {
   // one. The right button turns the camera. W A S D walk, Q E tilt the phone, and R rotates it. Returns false if the
   // window was closed.
   bool HandleEvents();
-  void FitToScreen();
-  void Show();
+  void ResizeToPhoneScreen();
+  void ShowFrame();
 
  private:
-  void FitToDisplay();
-  void Walk();
+  void ShrinkPhoneToDisplay();
+  void MovePhoneWithKeys();
   void Touch(TouchPhase phase, int x, int y);
 
   std::shared_ptr<SimulatedScreen> _screen;

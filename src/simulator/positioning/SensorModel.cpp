@@ -18,11 +18,11 @@ double UniformRandom(std::uint64_t value) {
 }
 
 // Returns approximately normal noise with a standard deviation of 1.
-double NoiseAt(std::uint64_t seed, std::int64_t step) {
-  constexpr std::uint64_t TERMS = 12;
+double NormalNoise(std::uint64_t seed, std::int64_t step) {
+  constexpr std::uint64_t TERM_COUNT = 12;
   double sum = -6;
-  for (std::uint64_t i = 0; i < TERMS; ++i)
-    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * TERMS + i);
+  for (std::uint64_t i = 0; i < TERM_COUNT; ++i)
+    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * TERM_COUNT + i);
   return sum;
 }
 
@@ -35,38 +35,41 @@ double NoiseTimeAt(const TruePose& pose) {
 
 double SmoothNoise(std::uint64_t seed, double seconds) {
   constexpr double STEP_SECONDS = 5;
-  const double steps = seconds / STEP_SECONDS;
-  const auto step = static_cast<std::int64_t>(std::floor(steps));
+  const double elapsedSteps = seconds / STEP_SECONDS;
+  const auto wholeSteps = static_cast<std::int64_t>(std::floor(elapsedSteps));
   // Blends two random values by sine and cosine, so that the standard deviation stays the same between them.
-  const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;
-  return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
+  const double blendAngle = (elapsedSteps - std::floor(elapsedSteps)) * std::numbers::pi / 2;
+  return std::cos(blendAngle) * NormalNoise(seed, wholeSteps) +
+         std::sin(blendAngle) * NormalNoise(seed, wholeSteps + 1);
 }
 
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
                          Traits traits, Antenna antenna)
     : _walk(std::move(walk)),
       _traits(traits),
-      _antenna(std::move(antenna)),
-      _isInPhone(command == "location"),
+      _antennaOffset(std::move(antenna)),
+      _isSensorInPhone(command == "location"),
       _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.Lines("silence")) {
     if (line.OneOf(0, SENSORS) != command) continue;
-    const double from = line.Number(1, "the second it starts"), to = line.Number(2, "the second it ends");
-    if (to <= from) line.Fail("expected the end after the start.");
-    _interruptions.push_back({from, to, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
+    const double startSeconds = line.Number(1, "the second it starts"),
+                 endSeconds = line.Number(2, "the second it ends");
+    if (endSeconds <= startSeconds) line.Fail("expected the end after the start.");
+    _interruptions.push_back({startSeconds, endSeconds, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
   }
 }
 
 SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
-  constexpr double DEFAULT_DELAY = 0.2, DEFAULT_RATE = 5;
-  Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, DEFAULT_DELAY, "seconds of delay"),
-                line.NumberOr(first + 2, DEFAULT_RATE, "positions per second")};
+  constexpr double DEFAULT_DELAY_SECONDS = 0.2, DEFAULT_READINGS_PER_SECOND = 5;
+  Traits traits{line.Number(first, "metres of noise"),
+                line.NumberOr(first + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
+                line.NumberOr(first + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
     line.Fail("noise and delay cannot be negative, and the rate must be above 0.");
   for (std::size_t i = first + 3; i < line.Count(); ++i) {
     const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
-    traits.HoldsAtRest |= trait == "holds";
+    traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";
     traits.IsOff |= trait == "off";
   }
@@ -76,7 +79,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
 }
 
 std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double seconds) const {
-  if (const auto since = _walk->SkyCoveredSince(seconds)) return Interruption{*since, seconds, false};
+  if (const auto coveredSince = _walk->SkyCoveredSince(seconds)) return Interruption{*coveredSince, seconds, false};
   const auto interruption = std::find_if(_interruptions.begin(), _interruptions.end(), [&](const Interruption& s) {
     return s.StartSeconds <= seconds && seconds < s.EndSeconds;
   });
@@ -104,37 +107,38 @@ std::optional<Measurement> SensorModel::Newest() const {
   return {};
 }
 
-std::vector<Measurement> SensorModel::TakeNew() {
+std::vector<Measurement> SensorModel::TakeNewMeasurements() {
   std::vector<Measurement> measurements;
-  const std::int64_t last = LastArrivedIndex();
-  while (_lastTakenIndex < last)
+  const std::int64_t lastArrivedIndex = LastArrivedIndex();
+  while (_lastTakenIndex < lastArrivedIndex)
     if (!InterruptionAt(static_cast<double>(++_lastTakenIndex) / _traits.ReadingsPerSecond))
       measurements.push_back(MeasurementAt(_lastTakenIndex));
   return measurements;
 }
 
-TruePose SensorModel::PoseAgo(double seconds) const {
-  return _isInPhone ? _walk->Ago(seconds) : _walk->ReceiversAgo(seconds);
+TruePose SensorModel::SensorPoseSecondsAgo(double seconds) const {
+  return _isSensorInPhone ? _walk->PoseSecondsAgo(seconds) : _walk->ReceiversPoseSecondsAgo(seconds);
 }
 
-bool SensorModel::IsPositionHeld(const TruePose& pose, double ago) const {
+bool SensorModel::IsPositionHeld(const TruePose& pose, double secondsAgo) const {
   constexpr float MAX_REST_SPEED = 0.05f;  // metres per second
-  return _traits.HoldsAtRest && glm::distance(PoseAgo(ago + 1).Position, pose.Position) < MAX_REST_SPEED;
+  return _traits.HoldsPositionAtRest &&
+         glm::distance(SensorPoseSecondsAgo(secondsAgo + 1).Position, pose.Position) < MAX_REST_SPEED;
 }
 
 Measurement SensorModel::MeasurementAt(std::int64_t index) const {
-  constexpr double VERTICAL_RATIO = 1.5;
-  const double seconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
-  const double ago = _walk->ElapsedSeconds() - seconds;
-  const TruePose pose = PoseAgo(ago);
+  constexpr double VERTICAL_NOISE_RATIO = 1.5;
+  const double walkSeconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
+  const double secondsAgo = _walk->ElapsedSeconds() - walkSeconds;
+  const TruePose pose = SensorPoseSecondsAgo(secondsAgo);
   Vector3 position = pose.Position;
-  if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
+  if (_antennaOffset) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antennaOffset();
   const double noisePerAxis = NoiseMetres() / std::numbers::sqrt2,
-               noiseTime = IsPositionHeld(pose, ago) ? NoiseTimeAt(pose) : seconds;
+               noiseTime = IsPositionHeld(pose, secondsAgo) ? NoiseTimeAt(pose) : walkSeconds;
   position.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
   position.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
-  position.y += static_cast<float>(NoiseMetres() * VERTICAL_RATIO * SmoothNoise(_seed + 2, noiseTime));
-  return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -ago)};
+  position.y += static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_seed + 2, noiseTime));
+  return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -secondsAgo)};
 }
 
 }  // namespace plom

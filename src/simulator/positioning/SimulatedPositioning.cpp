@@ -19,14 +19,14 @@ std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std
 SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                                            std::shared_ptr<IPermissions> permissions,
                                            const SensorModel::Antenna& antenna) {
-  const FileLine* location = scenario.Line("location");
-  const auto traits = location ? SensorModel::ReadTraits(*location, 0) : SensorModel::Traits();
+  const FileLine* locationLine = scenario.Line("location");
+  const auto traits = locationLine ? SensorModel::ReadTraits(*locationLine, 0) : SensorModel::Traits();
   _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
                                                                 std::move(permissions));
-  const FileLine* compass = scenario.Line("compass");
-  _compass =
-      std::make_shared<SimulatedCompass>(walk, _locationService, compass ? compass->Number(0, "degrees of noise") : 0,
-                                         compass ? compass->NumberOr(1, 0, "degrees of error") : 0);
+  const FileLine* compassLine = scenario.Line("compass");
+  _compass = std::make_shared<SimulatedCompass>(walk, _locationService,
+                                                compassLine ? compassLine->Number(0, "degrees of noise") : 0,
+                                                compassLine ? compassLine->NumberOr(1, 0, "degrees of error") : 0);
   auto companionReceivers = ReadReceivers(scenario, walk, antenna, "extras");
   if (!companionReceivers.empty())
     _locationManager =
@@ -52,9 +52,10 @@ void SimulatedPositioning::Update() {
 }
 
 void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna) {
-  const auto positioning = std::make_shared<SimulatedPositioning>(phone.Site, phone.Walk, phone.Permissions, antenna);
+  const auto positioning =
+      std::make_shared<SimulatedPositioning>(phone.SiteScenario, phone.Walk, phone.Permissions, antenna);
   positioning->Install();
-  phone.Sensors.push_back([positioning] { positioning->Update(); });
+  phone.SensorUpdates.push_back([positioning] { positioning->Update(); });
 }
 
 }  // namespace plom

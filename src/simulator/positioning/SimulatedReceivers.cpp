@@ -22,52 +22,53 @@ std::string NmeaSentence(const std::string& body) {
 }
 
 // Returns an angle as in NMEA sentences, such as "5130.0420000,N": the degrees, then the minutes with two digits.
-std::string Angle(double degrees, std::size_t degreeDigits, const char* directions) {
+std::string NmeaAngleText(double degrees, std::size_t degreeDigits, const char* directions) {
   constexpr std::size_t MINUTES_WIDTH = 10;
-  const double absolute = std::abs(degrees);
-  std::string wholeDegrees = Format("{0:F0}", std::floor(absolute)),
-              minutes = Format("{0:F7}", (absolute - std::floor(absolute)) * 60);
+  const double absoluteDegrees = std::abs(degrees);
+  std::string wholeDegrees = Format("{0:F0}", std::floor(absoluteDegrees)),
+              minutes = Format("{0:F7}", (absoluteDegrees - std::floor(absoluteDegrees)) * 60);
   wholeDegrees.insert(0, degreeDigits - wholeDegrees.size(), '0');
   minutes.insert(0, MINUTES_WIDTH - minutes.size(), '0');
   return wholeDegrees + minutes + "," + directions[degrees < 0 ? 1 : 0];
 }
 
 std::vector<std::string> NmeaSentences(const Measurement& fix, const SensorModel& model) {
-  const double noise = model.NoiseMetres();
+  const double noiseMetres = model.NoiseMetres();
   const std::string height =
       model.HasHeights() ? Format("{0:F4},M,{1:F1},M", fix.Location.Altitude - GEOID_HEIGHT, GEOID_HEIGHT) : ",M,,M";
   const std::string time = FormatTime(fix.Time, "HHmmss.fff");
-  const double perAxis = noise / std::numbers::sqrt2;
-  return {NmeaSentence(
-              Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noise, perAxis, noise * 1.5)),
+  const double noisePerAxis = noiseMetres / std::numbers::sqrt2;
+  return {NmeaSentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noiseMetres,
+                              noisePerAxis, noiseMetres * 1.5)),
           NmeaSentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), NmeaSentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
-          NmeaSentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time, Angle(fix.Location.Latitude, 2, "NS"),
-                              Angle(fix.Location.Longitude, 3, "EW"), height))};
+          NmeaSentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time,
+                              NmeaAngleText(fix.Location.Latitude, 2, "NS"),
+                              NmeaAngleText(fix.Location.Longitude, 3, "EW"), height))};
 }
 
-std::string Solution(const Measurement& fix, double noise) {
-  const auto sinceSunday =
+std::string ToSolutionJson(const Measurement& fix, double noiseMetres) {
+  const auto timeSinceSunday =
       fix.Time - std::chrono::floor<std::chrono::days>(fix.Time) +
       std::chrono::days(std::chrono::weekday(std::chrono::floor<std::chrono::days>(fix.Time)).c_encoding());
-  constexpr std::chrono::seconds LEAP_SECONDS(18);  // GPS time has no leap seconds
+  constexpr std::chrono::seconds LEAP_SECONDS(18);  // GPS time is ahead of UTC by the leap seconds
   const std::string time =
-      std::to_string(std::chrono::round<std::chrono::milliseconds>(sinceSunday + LEAP_SECONDS).count());
+      std::to_string(std::chrono::round<std::chrono::milliseconds>(timeSinceSunday + LEAP_SECONDS).count());
   return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time +
          ",\"mUtcOffsetSecs\":" + std::to_string(LEAP_SECONDS.count()) + "},\"mModeType\":4," +
          "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Latitude)) +
          ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Longitude)) +
          ",\"mAltitude\":" + NumberText(fix.Location.Altitude) + ",\"mAltitudeIsHAE\":true}," +
-         "\"mCEA\":{\"mHorizontal\":" + NumberText(noise) + ",\"mVertical\":" + NumberText(noise * 1.5) + "}," +
-         "\"mDOPInfo\":{\"mPDOP\":1.3,\"mHDOP\":0.7,\"mVDOP\":1.1,\"mTDOP\":0.9}," +
+         "\"mCEA\":{\"mHorizontal\":" + NumberText(noiseMetres) + ",\"mVertical\":" + NumberText(noiseMetres * 1.5) +
+         "}," + "\"mDOPInfo\":{\"mPDOP\":1.3,\"mHDOP\":0.7,\"mVDOP\":1.1,\"mTDOP\":0.9}," +
          "\"mAugmentation\":{\"mSolutionType\":4,\"mFrequencyTypes\":[1,2]}," +
          "\"mSatellites\":[{\"mPRN\":2,\"mSystem\":1},{\"mPRN\":5,\"mSystem\":1}]}";
 }
 
-nmeaINFO Record(const Measurement& fix, double noise) {
+nmeaINFO ToNmeaInfo(const Measurement& fix, double noiseMetres) {
   const auto day = std::chrono::floor<std::chrono::days>(fix.Time);
   const std::chrono::year_month_day date(day);
   const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
-  const auto number = [](auto part) { return static_cast<int>(part.count()); };
+  const auto toInt = [](auto part) { return static_cast<int>(part.count()); };
   const auto toNmeaAngle = [](double degrees) {
     const double wholeDegrees = std::trunc(degrees);
     return wholeDegrees * 100 + (degrees - wholeDegrees) * 60;
@@ -76,10 +77,10 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   info.utc = {static_cast<int>(date.year()),
               static_cast<int>(static_cast<unsigned>(date.month())),
               static_cast<int>(static_cast<unsigned>(date.day())),
-              number(time.hours()),
-              number(time.minutes()),
-              number(time.seconds()),
-              number(time.subseconds())};
+              toInt(time.hours()),
+              toInt(time.minutes()),
+              toInt(time.seconds()),
+              toInt(time.subseconds())};
   info.sig = 4;
   info.fix = 3;
   info.num_all_sats_used = 17;
@@ -87,15 +88,17 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   info.lat = toNmeaAngle(fix.Location.Latitude), info.lon = toNmeaAngle(fix.Location.Longitude);
   info.geoidal_sep = GEOID_HEIGHT;
   info.elv = fix.Location.Altitude - GEOID_HEIGHT;
-  info.dev_lat = info.dev_lon = noise / std::numbers::sqrt2;
-  info.dev_xy = noise, info.dev_elv = noise * 1.5, info.dev_xyz = std::hypot(noise, noise * 1.5);
+  info.dev_lat = info.dev_lon = noiseMetres / std::numbers::sqrt2;
+  info.dev_xy = noiseMetres, info.dev_elv = noiseMetres * 1.5,
+  info.dev_xyz = std::hypot(noiseMetres, noiseMetres * 1.5);
   return info;
 }
 
-SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const std::string& address) {
-  const auto found = std::find_if(receivers.begin(), receivers.end(),
-                                  [&](const SimulatedReceiver& receiver) { return receiver.Address() == address; });
-  return found == receivers.end() || found->Model.IsOff() ? nullptr : &*found;
+SimulatedReceiver* FindReachableReceiver(std::vector<SimulatedReceiver>& receivers, const std::string& address) {
+  const auto foundReceiver = std::find_if(receivers.begin(), receivers.end(), [&](const SimulatedReceiver& receiver) {
+    return receiver.Address() == address;
+  });
+  return foundReceiver == receivers.end() || foundReceiver->Model.IsOff() ? nullptr : &*foundReceiver;
 }
 
 }  // namespace
@@ -115,7 +118,7 @@ void SimulatedBluetooth::GetPairedDevices() {
 
 void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
   constexpr double SECONDS_TO_CONNECT = 1;
-  _connectingReceiver = FindReceiver(_receivers, address);
+  _connectingReceiver = FindReachableReceiver(_receivers, address);
   if (_connectingReceiver)
     Respond(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connectingReceiver->Name + "~" + address);
   else
@@ -125,14 +128,14 @@ void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
 void SimulatedBluetooth::Update() {
   const double now = TrueClock().MonotonicSeconds();
   for (const Message& message : std::exchange(_pendingMessages, {})) {
-    if (message.DueSeconds > now) {
+    if (message.DueAt > now) {
       _pendingMessages.push_back(message);
       continue;
     }
     if (message.Text.starts_with("ConnectionSuccess")) {
       if (!_connectingReceiver) continue;  // the connection was cancelled before the response
       _connectedReceiver = _connectingReceiver;
-      _connectedReceiver->Model.SkipToNow();
+      _connectedReceiver->Model.SkipArrivedMeasurements();
     }
     Send(message.Text);
   }
@@ -141,16 +144,17 @@ void SimulatedBluetooth::Update() {
     Send("ConnectionFailed~The link to the receiver is lost.");
   }
   if (!_connectedReceiver) return;
-  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNewMeasurements())
     for (const std::string& sentence : NmeaSentences(fix, _connectedReceiver->Model))
       Send("NMEABluetoothData~" + sentence);
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
   // The found object is cached: this may be called in every frame, and the scene may have thousands of objects.
-  static Ref<SceneObject> object;
-  if (!object || !object->IsActive()) object = FindObject("/BluetoothLEReceiver");
-  if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
+  static Ref<SceneObject> receiverObject;
+  if (!receiverObject || !receiverObject->IsActive()) receiverObject = FindObject("/BluetoothLEReceiver");
+  if (auto* receiver = receiverObject ? receiverObject->Get<IBluetoothMessageReceiver>() : nullptr)
+    receiver->OnBluetoothMessage(text);
 }
 
 void SimulatedAccessory::GetGnssDevicesAsync(
@@ -162,18 +166,18 @@ void SimulatedAccessory::GetGnssDevicesAsync(
 void SimulatedAccessory::StartListenDeviceAsync(
     const std::string& deviceId, std::function<void(const std::string& name, const std::string& address)> onConnected,
     OnError onError, std::function<void(const nmeaINFO& info)> onData) {
-  _connectedReceiver = FindReceiver(_receivers, deviceId);
+  _connectedReceiver = FindReachableReceiver(_receivers, deviceId);
   _onData = std::move(onData);
   if (!_connectedReceiver) return RunInThreadPool([=] { onError("The receiver does not answer."); });
-  _connectedReceiver->Model.SkipToNow();
+  _connectedReceiver->Model.SkipArrivedMeasurements();
   RunInThreadPool([=, name = _connectedReceiver->Name] { onConnected(name, deviceId); });
 }
 
 void SimulatedAccessory::Update() {
   if (!_connectedReceiver) return;
   std::vector<nmeaINFO> records;
-  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
-    records.push_back(Record(fix, _connectedReceiver->Model.NoiseMetres()));
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNewMeasurements())
+    records.push_back(ToNmeaInfo(fix, _connectedReceiver->Model.NoiseMetres()));
   if (records.empty()) return;
   RunInThreadPool([onData = _onData, records = std::move(records)] {
     for (const nmeaINFO& record : records) onData(record);
@@ -185,7 +189,7 @@ void SimulatedDirectBridge::Respond(Response response) const {
   RunInThreadPool([proxy = _proxy, response = std::move(response)] { response(*proxy); });
 }
 
-std::string SimulatedDirectBridge::TestMapping() { return Solution({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }
+std::string SimulatedDirectBridge::TestMapping() { return ToSolutionJson({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }
 
 void SimulatedDirectBridge::GetGnssDevicesAsync(const std::string&) {
   if (_receivers.empty()) Respond([](auto& proxy) { proxy.OnGnssDevicesSuccess("noAddress", "noName"); });
@@ -194,12 +198,12 @@ void SimulatedDirectBridge::GetGnssDevicesAsync(const std::string&) {
 }
 
 void SimulatedDirectBridge::StartListenDeviceAsync(const std::string& deviceId) {
-  _connectedReceiver = FindReceiver(_receivers, deviceId);
+  _connectedReceiver = FindReachableReceiver(_receivers, deviceId);
   if (!_connectedReceiver) {
     Respond([](auto& proxy) { proxy.OnStartListenDeviceError("The receiver does not answer."); });
     return;
   }
-  _connectedReceiver->Model.SkipToNow();
+  _connectedReceiver->Model.SkipArrivedMeasurements();
   Respond(
       [id = deviceId, name = _connectedReceiver->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
 }
@@ -207,8 +211,8 @@ void SimulatedDirectBridge::StartListenDeviceAsync(const std::string& deviceId) 
 void SimulatedDirectBridge::Update() {
   if (!_connectedReceiver) return;
   std::vector<std::string> solutions;
-  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
-    solutions.push_back(Solution(fix, _connectedReceiver->Model.NoiseMetres()));
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNewMeasurements())
+    solutions.push_back(ToSolutionJson(fix, _connectedReceiver->Model.NoiseMetres()));
   if (solutions.empty()) return;
   Respond([solutions = std::move(solutions)](auto& proxy) {
     for (const std::string& solution : solutions) proxy.OnDataReceivedCallback(solution);

@@ -34,7 +34,7 @@ class TrueSceneTransform {
 struct Misplacement {
   std::string Name;               // of the record
   Vector3 Error{0};               // metres from the right position: east, up, north
-  bool IsAboveEllipsoid = false;  // if false, the height is relative to the ground
+  bool IsAboveEllipsoid = false;  // true if the right height is above the ellipsoid, false if it is above the ground
 
   float Metres() const { return glm::length(Error); }
   std::string Text() const;

@@ -1,4 +1,5 @@
-// Writes an MP4 file. This is a module that is loaded for the first video, because the encoder needs eighty libraries.
+// The interface of the video module, which writes MP4 files. The module is loaded for the first video only, because its
+// encoder needs eighty libraries.
 #pragma once
 
 #include <filesystem>
