@@ -21,7 +21,7 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
     : _sourceSlug(std::move(sourceSlug)) {
   for (const BimNodeViewModel& node : nodes) _progressByNode[node.CompositeId];
   hub.Subscribe<BimNodeChunksCountCalculatedMessage>(
-      this, [this](const auto& message) { ExpectChunks(message.NodeId, message.ChunksCount); });
+      this, [this](const auto& message) { SetChunkCount(message.NodeId, message.ChunksCount); });
   hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { OnChunkRendered(message.NodeId); });
   hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
     if (!_progressByNode.contains(message.NodeId)) return;
@@ -33,15 +33,15 @@ void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, 
   const auto node = _progressByNode.find(nodeId);
   if (_isCancelled || node == _progressByNode.end()) return;
   node->second.LoadProgress = progress;
-  _loadProgress = MeanOf(&NodeProgress::LoadProgress);
+  _loadProgress = MeanOverNodes(&NodeProgress::LoadProgress);
   OnLoadProgressChanged.Invoke();
 }
 
-void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count) {
+void BimSourceProgressTracker::SetChunkCount(const std::string& nodeId, int count) {
   const auto node = _progressByNode.find(nodeId);
   if (node == _progressByNode.end()) return;
   node->second.TotalChunks = count;
-  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // already downloaded by an earlier load
+  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // another load has downloaded the node
 }
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
@@ -50,18 +50,18 @@ void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
   NodeProgress& node = found->second;
   node.RenderProgress =
       node.TotalChunks == 0 ? 1 : static_cast<float>(++node.RenderedChunks) / static_cast<float>(node.TotalChunks);
-  _renderProgress = MeanOf(&NodeProgress::RenderProgress);
+  _renderProgress = MeanOverNodes(&NodeProgress::RenderProgress);
   OnRenderProgressChanged.Invoke();
 }
 
-float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
+float BimSourceProgressTracker::MeanOverNodes(float NodeProgress::*progressMember) const {
   const float sum = std::accumulate(_progressByNode.begin(), _progressByNode.end(), 0.0f,
-                                    [&](float total, const auto& node) { return total + node.second.*progress; });
+                                    [&](float total, const auto& node) { return total + node.second.*progressMember; });
   return sum / static_cast<float>(_progressByNode.size());
 }
 
 void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
-  const auto self = shared_from_this();  // keeps this tracker if a listener releases it
+  const auto self = shared_from_this();  // keeps this tracker alive if a listener releases it
   TrackNodeLoadProgress(nodeId, 1);
   if (const auto node = _progressByNode.find(nodeId); node != _progressByNode.end()) node->second.TotalChunks = 0;
   OnChunkRendered(nodeId);
@@ -103,7 +103,7 @@ BimSourceProgressTrackerPtr BimDataProgressTracker::GetSourceTracker(const std::
 }
 
 void BimDataProgressTracker::CompleteSetup() {
-  _hasAllSources = true;
+  _isSetupComplete = true;
   RecalculateProgress();
 }
 
@@ -119,17 +119,17 @@ void BimDataProgressTracker::RecalculateProgress() {
   for (const auto& [slug, tracker] : _sourceTrackers) sum += tracker->LoadProgress() + tracker->RenderProgress();
   const float progress = _sourceTrackers.empty() ? 1 : sum / (2 * static_cast<float>(_sourceTrackers.size()));
   Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), progress * 100);
-  _isCompleted = _hasAllSources && progress >= 1;
+  _isCompleted = _isSetupComplete && progress >= 1;
   const bool hasJustCompleted = _isCompleted;  // a listener may change _isCompleted
   OnProgressChanged.Invoke(progress);
   if (hasJustCompleted) OnCompleted.Invoke();
 }
 
 void BimDataProgressTracker::RemoveSourceTracker(const std::string& sourceSlug) {
-  const auto removed = _sourceTrackers.extract(sourceSlug);
-  if (!removed) return;
-  removed.mapped()->OnLoadProgressChanged.RemoveListeners(this);
-  removed.mapped()->OnRenderProgressChanged.RemoveListeners(this);
+  const auto removedTracker = _sourceTrackers.extract(sourceSlug);
+  if (!removedTracker) return;
+  removedTracker.mapped()->OnLoadProgressChanged.RemoveListeners(this);
+  removedTracker.mapped()->OnRenderProgressChanged.RemoveListeners(this);
   RecalculateProgress();
 }
 

@@ -38,8 +38,8 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   bool IsRenderCompleted() const { return _renderProgress >= 1; }
 
   void TrackNodeLoadProgress(const std::string& nodeId, float progress);
-  // Call it after the download of a node, with the number of its chunks that will be rendered.
-  void ExpectChunks(const std::string& nodeId, int count);
+  // Call it after the download of a node, with the number of its chunks that are still to be rendered.
+  void SetChunkCount(const std::string& nodeId, int count);
   void ForceComplete(const std::string& nodeId);
   void ReportIssue(const std::string& nodeId);  // also completes the node
   void CancelLoad();
@@ -52,7 +52,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
     int RenderedChunks = 0;
   };
   void OnChunkRendered(const std::string& nodeId);
-  float MeanOf(float NodeProgress::*progress) const;
+  float MeanOverNodes(float NodeProgress::*progressMember) const;
 
   const std::string _sourceSlug;
   std::map<std::string, NodeProgress> _progressByNode;
@@ -86,7 +86,7 @@ class BimDataProgressTracker : public Subscriber {
 
   const std::shared_ptr<MessageHub> _messengerHub;
   std::map<std::string, BimSourceProgressTrackerPtr> _sourceTrackers;
-  bool _hasAllSources = false;
+  bool _isSetupComplete = false;
   bool _isCompleted = false;
 };
 

@@ -12,18 +12,18 @@
 namespace plom {
 namespace {
 
-// Return how much of its budget for a frame MeshBuilder uses for a mesh. Selectable I3S elements cost twice as much.
-int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
+// Return the cost of a scene object, for MeshBuilder's limit in each frame. Selectable I3S elements cost twice as much.
+int I3sObjectCost(const BimNodeViewModel& node, std::size_t vertexCount) {
   constexpr int INTERACTION_OVERHEAD_RATIO = 2;
-  return static_cast<int>(vertices) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
+  return static_cast<int>(vertexCount) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
 }
-int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_cast<int>(vertices); }
-int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
+int IModelObjectCost(const BimNodeViewModel&, std::size_t vertexCount) { return static_cast<int>(vertexCount); }
+int GlbObjectCost(const BimNodeViewModel&, std::size_t) { return 1; }
 
-constexpr MeshBuilder::FrameBudget I3S_BUDGET{2000, &CostOfI3s}, IMODEL_BUDGET{50, &CostOfIModel},
-    GLB_BUDGET{100, &CostOfGlb};
+constexpr MeshBuilder::FrameBudget I3S_BUDGET{2000, &I3sObjectCost}, IMODEL_BUDGET{50, &IModelObjectCost},
+    GLB_BUDGET{100, &GlbObjectCost};
 
-constexpr const char* SOURCE_LIST = "";  // key in _missingModels if the list of all sources could not be loaded
+constexpr const char* SOURCE_LIST_KEY = "";  // key in _missingModels if the list of all sources could not be loaded
 
 // Returns the parts of the id that are the same in all versions of a node, or nullopt if the id is invalid.
 std::optional<std::pair<Guid, std::string>> VersionlessIdOf(const std::string& compositeId) {
@@ -75,7 +75,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  // Searches for the progress display now, as the search takes longer when the scene has thousands of placemarks.
+  // Searches for the progress display already here, because the search is slow in a scene with thousands of placemarks.
   _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
@@ -109,7 +109,7 @@ void BimModelsLoader::AddMeshBuilders() {
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
                                       const GeoCoordinate& loadCenter, const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
-  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _stopLoads.get_token()},
+  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _loadStopSource.get_token()},
             std::move(onCompleteCallback));
 }
 
@@ -117,19 +117,19 @@ void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std:
                                       const GeoCoordinate& minPoint, const GeoCoordinate& maxPoint,
                                       const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
-  BeginLoad(
-      {companySlug, teamSlug, minPoint, activeSceneLayers, _stopLoads.get_token(), GeoBoundingBox(minPoint, maxPoint)},
-      std::move(onCompleteCallback));
+  BeginLoad({companySlug, teamSlug, minPoint, activeSceneLayers, _loadStopSource.get_token(),
+             GeoBoundingBox(minPoint, maxPoint)},
+            std::move(onCompleteCallback));
 }
 
 void BimModelsLoader::BeginLoad(const Request& request, std::function<void()> onComplete) {
   _hasStartedLoad = true;
   StartSceneLayersHandlers(false);
   RemoveFarModels();
-  StartRoutine(Load(std::make_shared<const Request>(request), std::move(onComplete)));
+  StartRoutine(RunLoad(std::make_shared<const Request>(request), std::move(onComplete)));
 }
 
-Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComplete) {
+Routine BimModelsLoader::RunLoad(RequestPtr request, std::function<void()> onComplete) {
   if (!request->Layers.empty()) co_yield LoadBimSources(request);
   if (!request->Layers.empty() && !request->Stop.stop_requested() && !_cachedBimSources.empty()) {
     const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
@@ -154,9 +154,9 @@ Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
   if (request->Stop.stop_requested()) co_return;
   try {
     _cachedBimSources = sources.Result();
-    _missingModels.erase(SOURCE_LIST);
+    _missingModels.erase(SOURCE_LIST_KEY);
   } catch (...) {
-    HandleSearchFailure(SOURCE_LIST, "Unable to load bim sources for company " + request->Description());
+    HandleListFailure(SOURCE_LIST_KEY, "Unable to load bim sources for company " + request->Description());
   }
 }
 
@@ -176,7 +176,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
     nodes = nodesRequest.Result();
     _missingModels.erase(source.Slug);
   } catch (...) {
-    HandleSearchFailure(
+    HandleListFailure(
         source.Slug, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".");
   }
   if (nodes.empty()) co_return;
@@ -189,14 +189,14 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
       sourceTracker->ForceComplete(node.CompositeId);
       continue;
     }
-    if (IsUnreadable(node.CompositeId)) {
+    if (IsNodeUnreadable(node.CompositeId)) {
       sourceTracker->ReportIssue(node.CompositeId);
       continue;
     }
     loadingIds.push_back(node.CompositeId);
-    if (existingNode != _nodes.end()) {  // already loaded, or being loaded
+    if (existingNode != _nodes.end()) {  // the node is already being loaded
       if (const auto count = existingNode->second.RemainingChunks)
-        sourceTracker->ExpectChunks(node.CompositeId, *count);
+        sourceTracker->SetChunkCount(node.CompositeId, *count);
       continue;
     }
     if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
@@ -217,29 +217,29 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
     return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, type,
                                             std::move(progress), stop);
   };
-  const auto mesh = startDownload(BimNodeResourceType::Mesh, [tracker](const std::string& id, float ratio) {
+  const auto meshDownload = startDownload(BimNodeResourceType::Mesh, [tracker](const std::string& id, float ratio) {
     tracker->TrackNodeLoadProgress(id, ratio);
   });
-  std::optional<Async<BytesPtr>> texture;
+  std::optional<Async<BytesPtr>> textureDownload;
   if (node->Type == BimNodeType::I3sMesh && node->Metadata && node->Metadata->HasTexture())
-    texture = startDownload(BimNodeResourceType::Texture, {});
-  co_yield mesh;
-  if (texture) co_yield *texture;
+    textureDownload = startDownload(BimNodeResourceType::Texture, {});
+  co_yield meshDownload;
+  if (textureDownload) co_yield *textureDownload;
   if (stop.stop_requested()) {
     _log->LogInfo("Node load was cancelled " + request->Description() + " Node " + node->CompositeId + ".");
     co_return;
   }
   NodeResources resources;
   try {
-    if (texture) resources.Texture = texture->Result();
+    if (textureDownload) resources.Texture = textureDownload->Result();
   } catch (...) {
     _log->LogException(std::current_exception());  // the node is shown without its texture
   }
   try {
-    resources.Mesh = mesh.Result();
+    resources.Mesh = meshDownload.Result();
   } catch (...) {
     HandleNodeFailure(node->CompositeId, std::current_exception());
-    RetryLater();
+    ScheduleRetry();
     co_return;
   }
   _retryDelay.Reset();
@@ -253,86 +253,91 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
 void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop) {
   const auto converter = _nodeBinConverters.find(node->Type);
   if (converter == _nodeBinConverters.end()) throw std::runtime_error("The node is of an unknown type.");
-  const int count = resources.Mesh->empty() ? 0 : converter->second->QueueForConversion(node, resources, stop);
-  _nodes.at(node->CompositeId).RemainingChunks = count;
-  if (count > 0)
-    _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, count});
+  const int chunkCount = resources.Mesh->empty() ? 0 : converter->second->QueueForConversion(node, resources, stop);
+  _nodes.at(node->CompositeId).RemainingChunks = chunkCount;
+  if (chunkCount > 0)
+    _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, chunkCount});
   else
     _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
 }
 
-// Called if a source's list of nodes cannot be loaded. Lists the complete source as missing, except after a refusal, or
-// after a lost connection, which the requests for placemarks already report.
-void BimModelsLoader::HandleSearchFailure(const std::string& source, const std::string& message) {
+// Called if the list of sources, or the list of a source's nodes, cannot be loaded. Retries later. Adds the list to
+// _missingModels, so that the user is warned, but not in two cases:
+// - The server has refused the request.
+// - The connection was lost. The requests for placemarks already report this.
+void BimModelsLoader::HandleListFailure(const std::string& sourceSlug, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
   LogFailure(message, failure);
-  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missingModels[source];
-  RetryLater();
+  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missingModels[sourceSlug];
+  ScheduleRetry();
 }
 
 void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_ptr failure) {
   const auto node = _nodes.find(id);
   if (node == _nodes.end()) return;
-  LogFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
+  LogFailure("Unable to load nodes for company " + node->second.LoadRequest->Description() + " Node " + id + ".",
+             failure);
   RemoveNode(id, true);
 }
 
-// Called if a node was downloaded, but cannot be read. Another download will hardly help, so only the first retry is
-// early. After that, the delays become longer and longer.
+// Called if a node was downloaded, but cannot be read. Probably the file itself is invalid, so the delay becomes longer
+// with each retry.
 void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
   if (!_nodes.contains(id)) return;
   HandleNodeFailure(id, failure);
-  MissingModel& model = _missingModels[id];
-  ++model.UnreadableDownloads;
-  if (!model.Retry.IsRunning()) model.Retry = StartRoutine(RetryAfter(&model.RetryDelay));
+  MissingModel& missingModel = _missingModels[id];
+  ++missingModel.UnreadableDownloadCount;
+  if (!missingModel.RetryRoutine.IsRunning())
+    missingModel.RetryRoutine = StartRoutine(RetryLoadAfter(&missingModel.RetryDelay));
 }
 
-bool BimModelsLoader::IsUnreadable(const std::string& id) const {
-  const auto missing = _missingModels.find(id);
-  return missing != _missingModels.end() && missing->second.UnreadableDownloads > 1 &&
-         missing->second.Retry.IsRunning();
+bool BimModelsLoader::IsNodeUnreadable(const std::string& id) const {
+  const auto missingModel = _missingModels.find(id);
+  return missingModel != _missingModels.end() && missingModel->second.UnreadableDownloadCount > 1 &&
+         missingModel->second.RetryRoutine.IsRunning();
 }
 
 void BimModelsLoader::ReportMissingModels() {
-  bool hasNews = false;
-  for (auto& [id, model] : _missingModels) hasNews |= !std::exchange(model.IsReported, true);
-  if (hasNews && FindComponent<INotificationManager>())
+  bool hasUnreportedModels = false;
+  for (auto& [id, model] : _missingModels) hasUnreportedModels |= !std::exchange(model.IsReportedToUser, true);
+  if (hasUnreportedModels && FindComponent<INotificationManager>())
     NotifyUser(NotificationType::Warning, "Models/bim_progress_details_warning");
 }
 
-// Retries even if the user does not move, so that a missing building in front of the user appears when the server
-// responds again.
-void BimModelsLoader::RetryLater() {
-  if (!_retryRoutine.IsRunning()) _retryRoutine = StartRoutine(RetryAfter(&_retryDelay));
+// Loads the models around the user again after a delay. A missing building then appears even if the user does not move.
+void BimModelsLoader::ScheduleRetry() {
+  if (!_retryRoutine.IsRunning()) _retryRoutine = StartRoutine(RetryLoadAfter(&_retryDelay));
 }
 
-Routine BimModelsLoader::RetryAfter(RetryPause* delay) {
+Routine BimModelsLoader::RetryLoadAfter(RetryPause* delay) {
   co_yield delay->Wait();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
                         _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
-                        _stopLoads.get_token()};
-  StartRoutine(Load(std::make_shared<const Request>(request), {}));
+                        _loadStopSource.get_token()};
+  StartRoutine(RunLoad(std::make_shared<const Request>(request), {}));
 }
 
 // ---- loaded models ----
 
 void BimModelsLoader::RemoveNode(const std::string& id, bool hasFailed) {
-  auto removed = _nodes.extract(id);
-  Node& node = removed.mapped();
+  auto removedEntry = _nodes.extract(id);
+  Node& node = removedEntry.mapped();
   node.Stop.request_stop();
   Destroy(node.Container);
-  if (hasFailed || node.RemainingChunks != 0) _messengerHub->Publish(BimNodeEndedMessage{removed.key(), hasFailed});
+  if (hasFailed || node.RemainingChunks != 0)
+    _messengerHub->Publish(BimNodeEndedMessage{removedEntry.key(), hasFailed});
 }
 
-void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current) {
-  const auto isCurrent = [&](const std::string& id) {
-    return std::ranges::find(current, id, &BimNodeViewModel::CompositeId) != current.end();
+void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node,
+                                          const std::vector<BimNodeViewModel>& currentNodes) {
+  const auto isCurrentVersion = [&](const std::string& id) {
+    return std::ranges::find(currentNodes, id, &BimNodeViewModel::CompositeId) != currentNodes.end();
   };
   const auto versionlessId = VersionlessIdOf(node.CompositeId);
   std::vector<std::string> olderIds;
   for (const auto& [id, loadedNode] : _nodes)
-    if (versionlessId && VersionlessIdOf(id) == versionlessId && !isCurrent(id)) olderIds.push_back(id);
+    if (versionlessId && VersionlessIdOf(id) == versionlessId && !isCurrentVersion(id)) olderIds.push_back(id);
   for (const std::string& id : olderIds) RemoveNode(id, false);
 }
 
@@ -344,8 +349,9 @@ void BimModelsLoader::RemoveFarModels() {
   for (const auto& [id, node] : _nodes) {
     if (node.RemainingChunks != 0 || !node.Container) continue;
     const Bounds bounds = GetObjectBounds(*node.Container);
-    const Vector3 nearest = glm::clamp(userPosition, bounds.Minimum, bounds.Maximum);
-    if (glm::length(Vector2(nearest.x - userPosition.x, nearest.z - userPosition.z)) > KEEPING_RADIUS_IN_METERS)
+    const Vector3 nearestPoint = glm::clamp(userPosition, bounds.Minimum, bounds.Maximum);
+    if (glm::length(Vector2(nearestPoint.x - userPosition.x, nearestPoint.z - userPosition.z)) >
+        REMOVAL_DISTANCE_IN_METERS)
       farIds.push_back(id);
   }
   for (const std::string& id : farIds) RemoveNode(id, false);
@@ -354,12 +360,12 @@ void BimModelsLoader::RemoveFarModels() {
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
   _retryRoutine.Stop();
-  for (auto& [id, missing] : _missingModels) missing.Retry.Stop();
+  for (auto& [id, missing] : _missingModels) missing.RetryRoutine.Stop();
   _missingModels.clear();
   _retryDelay.Reset();
   _hasStartedLoad = false;
-  _stopLoads.request_stop();
-  _stopLoads = {};
+  _loadStopSource.request_stop();
+  _loadStopSource = {};
   while (!_nodes.empty()) RemoveNode(std::string(_nodes.begin()->first), false);
   _cachedBimSources.clear();
 }
@@ -370,11 +376,12 @@ void BimModelsLoader::StartSceneLayersHandlers(bool updateLayersState) {
   _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
   if (!updateLayersState) return;
   const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
-  const std::vector<Guid>& active = options.ActiveSceneLayers(LayersGroup::All);
-  std::vector<Guid> removed;
+  const std::vector<Guid>& activeLayers = options.ActiveSceneLayers(LayersGroup::All);
+  std::vector<Guid> removedLayers;
   for (const auto& [id, node] : _nodes)
-    if (!Contains(active, node.Layer) && !Contains(removed, node.Layer)) removed.push_back(node.Layer);
-  ActiveSceneLayersChanged(LayersGroup::All, options, active, removed);
+    if (!Contains(activeLayers, node.Layer) && !Contains(removedLayers, node.Layer))
+      removedLayers.push_back(node.Layer);
+  ActiveSceneLayersChanged(LayersGroup::All, options, activeLayers, removedLayers);
 }
 
 void BimModelsLoader::StopSceneLayerHandlers() {
@@ -382,17 +389,18 @@ void BimModelsLoader::StopSceneLayerHandlers() {
     _sceneLayersManager->OnActiveSceneLayersChanged.RemoveListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
 }
 
-void BimModelsLoader::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
-                                               const std::vector<Guid>& removed) {
+void BimModelsLoader::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&,
+                                               const std::vector<Guid>& addedLayers,
+                                               const std::vector<Guid>& removedLayers) {
   for (const auto& [id, node] : _nodes) {
     if (!node.Container) continue;
-    if (Contains(removed, node.Layer)) node.Container->SetActive(false);
-    if (Contains(added, node.Layer)) node.Container->SetActive(true);
+    if (Contains(removedLayers, node.Layer)) node.Container->SetActive(false);
+    if (Contains(addedLayers, node.Layer)) node.Container->SetActive(true);
   }
-  if (added.empty()) return;
+  if (addedLayers.empty()) return;
   const ExecutionContext& context = ExecutionContext::Instance();
   LoadModelsAsync(context.ActiveCompany()->Slug, context.ActiveCompanyTeamSlug(),
-                  _userLocationManager->GetUserLocation(), added);
+                  _userLocationManager->GetUserLocation(), addedLayers);
 }
 
 bool BimModelsLoader::IsLayerActive(const Guid& layer) const {

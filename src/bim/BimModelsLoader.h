@@ -1,4 +1,4 @@
-// Loads the models of buildings round the user, and shows those of the selected layers. If several loads need the same
+// Loads the models of buildings around the user, and shows those of the selected layers. If several loads need the same
 // node, it is downloaded only once.
 #pragma once
 
@@ -18,15 +18,15 @@ class BimModelsLoader : public Component {
  public:
   static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
   static constexpr int LOADING_RADIUS_IN_METERS = 120;  // for all sources except scene services
-  static constexpr float KEEPING_RADIUS_IN_METERS = 300;
+  static constexpr float REMOVAL_DISTANCE_IN_METERS = 300;
 
   void OnCreated() override;
   void OnFirstFrame() override;
-  void OnEveryFrame() override { _textures->PrepareNext(); }
+  void OnEveryFrame() override { _textures->PrepareNextTextures(); }
 
-  // Loads the models round loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
-  // cancelled. If models are missing, the user is told once, and they are requested again later. Models far away from
-  // the user are removed. A later load restores them when the user comes back.
+  // Loads the models around loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
+  // cancelled. If models cannot be loaded, warns the user once, and requests them again later. Removes models far away
+  // from the user. A later load restores them when the user comes back.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
   // Loads the models in a box, which is given by its south-west and north-east corners.
@@ -56,42 +56,43 @@ class BimModelsLoader : public Component {
 
   // A node that is in the scene or being loaded.
   struct Node {
-    RequestPtr Load;
+    RequestPtr LoadRequest;
     Guid Layer;
     std::stop_source Stop = {};
     std::optional<int> RemainingChunks = {};  // nullopt during the download; 0: the node is complete
     Ref<SceneObject> Container = {};          // null before the first mesh
   };
 
-  // Something that could not be loaded: a node, a part of it, or all nodes of a source.
+  // A node, a list of nodes or the list of sources that could not be loaded completely.
   struct MissingModel {
-    bool IsReported = false;
-    int UnreadableDownloads = 0;
+    bool IsReportedToUser = false;
+    int UnreadableDownloadCount = 0;
     RetryPause RetryDelay{RetryPause::FIRST_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
-    RoutineHandle Retry = {};
+    RoutineHandle RetryRoutine = {};
   };
   static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;
 
   void AddMeshBuilders();
   void BeginLoad(const Request& request, std::function<void()> onComplete);
-  Routine Load(RequestPtr request, std::function<void()> onComplete);
+  Routine RunLoad(RequestPtr request, std::function<void()> onComplete);
   Routine LoadBimSources(RequestPtr request);
   Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr tracker);
   Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void LogFailure(const std::string& message, const std::exception_ptr& cause);
-  void HandleSearchFailure(const std::string& source, const std::string& message);
+  void HandleListFailure(const std::string& sourceSlug, const std::string& message);
   void HandleNodeFailure(const std::string& id, std::exception_ptr failure);
   void HandleUnreadableNode(const std::string& id, std::exception_ptr failure);
-  bool IsUnreadable(const std::string& id) const;
+  // True if the node was downloaded several times, but could not be read, and the next retry is not due yet.
+  bool IsNodeUnreadable(const std::string& id) const;
   void ReportMissingModels();
-  void RetryLater();
-  Routine RetryAfter(RetryPause* delay);
+  void ScheduleRetry();
+  Routine RetryLoadAfter(RetryPause* delay);
   void RemoveNode(const std::string& id, bool hasFailed);
-  void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
-  void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
-                                const std::vector<Guid>& removed);
+  void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& currentNodes);
+  void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options,
+                                const std::vector<Guid>& addedLayers, const std::vector<Guid>& removedLayers);
   void RemoveFarModels();
   bool IsLayerActive(const Guid& layer) const;
 
@@ -107,7 +108,7 @@ class BimModelsLoader : public Component {
   std::vector<BimSourceViewModel> _cachedBimSources;
   std::map<std::string, Node> _nodes;                  // by composite id
   std::map<std::string, MissingModel> _missingModels;  // by composite id of the node, or by slug of the source
-  std::stop_source _stopLoads;                         // stops all loads of the current scene
+  std::stop_source _loadStopSource;                    // stops all loads of the current scene
   bool _hasStartedLoad = false;
   RetryPause _retryDelay;
   RoutineHandle _retryRoutine;

@@ -27,31 +27,31 @@ class BimModelsMaterialsManager {
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
-  // A texture with its transformation, for comparison. Has only the texture's number, so that unused ones can be freed.
-  struct MapKey {
+  // A texture and its transformation, for comparison. Contains no pointer to the texture, so that it can be freed.
+  struct TextureMapKey {
     std::uint64_t TextureNumber = 0;
     std::array<float, 4> ScaleAndOffset{};
     float Rotation = 0;
-    auto operator<=>(const MapKey&) const = default;
+    auto operator<=>(const TextureMapKey&) const = default;
   };
-  struct Key {
+  struct MaterialKey {
     bool ShowFullModel;
-    std::optional<int> Cull;
+    std::optional<int> CullType;
     std::array<float, 4> Tint;
     MaterialParameters Parameters;
     bool IsTransparent;
-    std::array<MapKey, TEXTURE_MAP_COUNT> Maps{};
-    auto operator<=>(const Key&) const = default;
+    std::array<TextureMapKey, TEXTURE_MAP_COUNT> Maps{};
+    auto operator<=>(const MaterialKey&) const = default;
   };
-  static Key KeyOf(const BimNodeViewModel& node, const MaterialDescription& description);
+  static MaterialKey MaterialKeyOf(const BimNodeViewModel& node, const MaterialDescription& description);
   void ApplyShading(Material& material) const;
-  void RemoveUnused();
+  void RemoveUnusedMaterials();
 
   const Material _materialTemplate;
   const std::vector<BimModelShadingMode> _shadingModes;
   const BimModelShadingMode* _currentShadingMode;
-  std::map<Key, std::weak_ptr<Material>> _createdMaterials;
-  std::size_t _cleaningSize = 64;  // unused materials are removed when the map has reached this size
+  std::map<MaterialKey, std::weak_ptr<Material>> _createdMaterials;
+  std::size_t _cleanupThreshold = 64;  // unused materials are removed when the map has reached this size
 };
 
 // Returns the pattern for SurfaceShadingType::Grid: one cell, which is repeated on surfaces.

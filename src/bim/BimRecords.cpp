@@ -4,12 +4,12 @@ namespace plom {
 namespace {
 
 constexpr char COMPOSITE_ID_DELIMITER = '|';
-constexpr int MAX_EMPTY_TEXTURE_SIZE = 32;  // pixels; some servers send a small blank texture if there is none
+constexpr int MAX_PLACEHOLDER_SIZE = 32;  // pixels; some servers send a small blank texture if there is none
 
 }  // namespace
 
 bool BimNodeMetadataViewModel::HasTexture() const {
-  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > MAX_EMPTY_TEXTURE_SIZE;
+  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > MAX_PLACEHOLDER_SIZE;
 }
 
 bool BimNodeMetadataViewModel::HasRegions() const {
@@ -18,8 +18,8 @@ bool BimNodeMetadataViewModel::HasRegions() const {
 
 int BimNodeMetadataViewModel::GetCullType() const {
   if (NodeType == BimNodeType::I3sMesh) {
-    const std::string face = MaterialDefinitions ? MaterialDefinitions->CullFace : "";
-    return face == "front" ? 1 : face == "back" ? 2 : 0;
+    const std::string cullFace = MaterialDefinitions ? MaterialDefinitions->CullFace : "";
+    return cullFace == "front" ? 1 : cullFace == "back" ? 2 : 0;
   }
   switch (CullMode) {
     case CullModeViewModel::Off:

@@ -27,7 +27,7 @@ struct BimSourceViewModel {
 PLOM_DESCRIBE(BimSourceViewModel, Id, Slug, Type)
 
 struct MaterialDefinitionsViewModel {
-  bool VertexRegions = false;  // each vertex names the region of the texture that it uses
+  bool VertexRegions = false;  // the mesh's file assigns a region of the texture to each vertex
   std::string CullFace;        // "none", "front" or "back"
 };
 PLOM_DESCRIBE(MaterialDefinitionsViewModel, VertexRegions, CullFace)

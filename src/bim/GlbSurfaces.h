@@ -12,23 +12,23 @@ class GlbSurfaces {
 
   struct Surface {
     MaterialDescription Appearance;
-    bool IsOpaque = true;          // true: the alpha of its colours and textures is ignored
-    std::uint32_t TextureSet = 0;  // the set of texture coordinates that its textures use
+    bool IsOpaque = true;             // true: the alpha of its colours and textures is ignored
+    std::uint32_t CoordinateSet = 0;  // the set of texture coordinates that its textures use
   };
-  const Surface& Of(const GltfIndex& material);  // nullopt: a plain surface
+  const Surface& SurfaceOf(const GltfIndex& material);  // returns a plain surface for nullopt
 
  private:
   // Several surfaces can share a texture with the same key.
   struct TextureKey {
-    std::uint32_t Image;
-    bool IsSolid;  // the alpha of the image is ignored
+    std::uint32_t ImageIndex;
+    bool IsAlphaIgnored;
     Texture::Wraps Wraps;
     auto operator<=>(const TextureKey&) const = default;
   };
-  Surface Read(const GltfMaterial& material);
-  void SetMaps(const GltfMaterial& material, Surface& surface);
-  TexturePtr FindTexture(const GltfTextureReference& reference, bool isSolid);
-  TexturePtr Read(const TextureKey& key) const;
+  Surface ReadSurface(const GltfMaterial& material);
+  void SetTextureMaps(const GltfMaterial& material, Surface& surface);
+  TexturePtr FindOrReadTexture(const GltfTextureReference& reference, bool isAlphaIgnored);
+  TexturePtr ReadTexture(const TextureKey& key) const;
 
   const GlbFile& _file;
   std::map<GltfIndex, Surface> _surfaces;

@@ -13,8 +13,8 @@ class MeshBuilder : public Component {
   // The maximum cost of the objects that are created in one frame, and the cost of one object. The last object in a
   // frame may exceed the maximum.
   struct FrameBudget {
-    int Budget;
-    int (*CostOf)(const BimNodeViewModel& node, std::size_t vertices);
+    int MaxCost;
+    int (*ObjectCost)(const BimNodeViewModel& node, std::size_t vertexCount);
   };
   struct Dependencies {
     std::shared_ptr<BaseBinConverter> BinConverter;
@@ -32,7 +32,7 @@ class MeshBuilder : public Component {
   void OnEveryFrame() override;
 
  private:
-  bool TakeChunk();
+  bool EnsureCurrentChunk();
   bool AreTexturesReady(const ConvertedChunk& chunk) const;
   int BuildNextMesh();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
@@ -40,7 +40,7 @@ class MeshBuilder : public Component {
   const Dependencies _dependencies;
   const FrameBudget _frameBudget;
   std::optional<BaseBinConverter::Result> _currentChunk;  // the chunk that is being built
-  std::vector<Ref<SceneObject>> _builtObjects;            // the objects of its meshes so far
+  std::vector<Ref<SceneObject>> _builtObjects;  // objects of the meshes in _currentChunk that are already built
 };
 
 }  // namespace plom

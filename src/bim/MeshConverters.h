@@ -6,7 +6,8 @@
 
 namespace plom {
 
-// Each triangle has three vertices of its own, and each element a range of triangles. n vertices, c elements:
+// Each triangle has three vertices of its own, and each element a range of triangles. n vertices and c elements
+// are stored like this:
 //   int32 n · int32 c · n × 3 float position · n × 3 float normal · n × 2 float texture coordinates ·
 //   n × 4 byte colour · n × 4 uint16 region, if the node has them · c × int64 element ·
 //   c × 2 int32 first and last triangle
@@ -18,7 +19,7 @@ class I3sMeshConverter : public BaseBinConverter {
                                             const NodeResources& resources) const override;
 };
 
-// Each chunk is an element with one colour. i indices, n vertices:
+// Each chunk is an element with one colour. A chunk with i indices and n vertices is stored like this:
 //   int32 size of the chunk · int64 element · red, green, blue, 255 - alpha · int32 i · int32 n · i × int32 ·
 //   n × 3 double position · n × 3 float normal · n × 2 float texture coordinates
 // In the file, x is east, y north and z up.

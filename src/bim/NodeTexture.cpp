@@ -5,14 +5,14 @@
 namespace plom {
 namespace {
 
-constexpr std::int64_t MAX_OVERLAP = 4;  // maximum size of all regions together, as a multiple of the whole texture
+constexpr std::int64_t MAX_TOTAL_REGION_SIZE = 4;  // of all regions together, as a multiple of the texture's size
 
 }  // namespace
 
 int NodeTexture::RoundToEven(float value) {
-  const int nearest = static_cast<int>(std::nearbyint(value));
-  if (nearest % 2 == 0) return nearest;
-  return static_cast<float>(nearest + 1) - value <= 0.5f ? nearest + 1 : nearest - 1;
+  const int nearestInteger = static_cast<int>(std::nearbyint(value));
+  if (nearestInteger % 2 == 0) return nearestInteger;
+  return static_cast<float>(nearestInteger + 1) - value <= 0.5f ? nearestInteger + 1 : nearestInteger - 1;
 }
 
 NodeTexture::NodeTexture(BytesPtr encoded) : _encodedImage(std::move(encoded)) {
@@ -23,34 +23,34 @@ NodeTexture::NodeTexture(BytesPtr encoded) : _encodedImage(std::move(encoded)) {
   }
 }
 
-TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : FindOrCreateRegion({0, 0, _width, _height}); }
+TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : FindOrCreateTexture({0, 0, _width, _height}); }
 
-TexturePtr NodeTexture::PartAt(const Region& region) {
-  return _width == 0 ? nullptr : FindOrCreateRegion(PixelsOf(region));
+TexturePtr NodeTexture::TextureOfRegion(const Region& region) {
+  return _width == 0 ? nullptr : FindOrCreateTexture(ToPixels(region));
 }
 
-TexturePtr NodeTexture::FindOrCreateRegion(const Rectangle& pixels) {
+TexturePtr NodeTexture::FindOrCreateTexture(const Rectangle& pixels) {
   const std::lock_guard lock(_mutex);
   const auto [found, isNew] = _regionTextures.try_emplace(pixels);
-  std::weak_ptr<Texture>& cachedRegion = found->second;
-  if (TexturePtr region = cachedRegion.lock()) return region;
+  std::weak_ptr<Texture>& cachedTexture = found->second;
+  if (TexturePtr texture = cachedTexture.lock()) return texture;
   if (isNew) _regionPixelCount += static_cast<std::int64_t>(pixels.Width) * pixels.Height;
-  if (_regionPixelCount > MAX_OVERLAP * _width * _height)
+  if (_regionPixelCount > MAX_TOTAL_REGION_SIZE * _width * _height)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
   ++_unreadRegionCount;
-  const TexturePtr region = Texture::FromSource(
+  const TexturePtr texture = Texture::FromSource(
       pixels.Width, pixels.Height, [self = shared_from_this(), pixels] { return self->Crop(pixels); },
       Texture::Wrap::Repeat);
-  cachedRegion = region;
-  return region;
+  cachedTexture = texture;
+  return texture;
 }
 
-NodeTexture::Rectangle NodeTexture::PixelsOf(const Region& region) const {
-  const auto pixelOf = [](float ratio, int size) { return RoundToEven(ratio * static_cast<float>(size)); };
-  const int left = std::clamp(pixelOf(region.MinU, _width), 0, _width - 1);
-  const int bottom = std::clamp(pixelOf(region.MinV, _height), 0, _height - 1);
-  return {left, bottom, std::clamp(pixelOf(region.MaxU, _width), left + 1, _width) - left,
-          std::clamp(pixelOf(region.MaxV, _height), bottom + 1, _height) - bottom};
+NodeTexture::Rectangle NodeTexture::ToPixels(const Region& region) const {
+  const auto toEvenPixel = [](float ratio, int size) { return RoundToEven(ratio * static_cast<float>(size)); };
+  const int left = std::clamp(toEvenPixel(region.MinU, _width), 0, _width - 1);
+  const int bottom = std::clamp(toEvenPixel(region.MinV, _height), 0, _height - 1);
+  return {left, bottom, std::clamp(toEvenPixel(region.MaxU, _width), left + 1, _width) - left,
+          std::clamp(toEvenPixel(region.MaxV, _height), bottom + 1, _height) - bottom};
 }
 
 Image NodeTexture::Crop(const Rectangle& pixels) {

@@ -27,17 +27,18 @@ std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
   shape.Normals.resize(4, FORWARD);
   shape.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
   shape.Indices() = {0, 1, 2, 0, 2, 3};
-  const std::string wall = writer.AddMesh(shape);
-  std::string barrier = wall;
+  const std::string primitive = writer.AddMesh(shape);
+  std::string skinnedPrimitive = primitive;
   const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
             weights = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
-            toBones = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
-            positions = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
-            rotations = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
+            inverseBindMatrices = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
+            instancePositions = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
+            instanceRotations = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
             linePositions = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
             morphOffsets = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
-            picture = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
-  barrier.insert(barrier.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+            imageView = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
+  skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
+                          Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
   return writer.File(Format(
       R"("scenes":[{{"nodes":[0]}}],"nodes":[{{"children":[1,2,3,4,5],"translation":[-4500000,0,0]}},{{"mesh":0,)"
       R"("translation":[4500000,0,0]}},{{"mesh":0,"translation":[4500001,0,0],"extensions":{{"EXT_mesh_gpu_instancing":)"
@@ -48,13 +49,14 @@ std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
       R"("materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{"KHR_texture_transform":)"
       R"({{"scale":[3,3],"rotation":0.5}}}}}}}}}}],"textures":[{{"source":0,"sampler":0}}],"samplers":[{{"wrapS":33071}}],)"
       R"("images":[{{"bufferView":{6}}}])",
-      positions, rotations, toBones, wall, barrier, linePositions, picture, morphOffsets));
+      instancePositions, instanceRotations, inverseBindMatrices, primitive, skinnedPrimitive, linePositions, imageView,
+      morphOffsets));
 }
 
 std::vector<Sample> CreateSamples() {
   const DemoBuilding hall(0);
   std::vector<Sample> samples;
-  const auto add = [&](BimNodeType type, bool isInteractive, std::string mesh, std::string texture = {}) {
+  const auto addSample = [&](BimNodeType type, bool isInteractive, std::string mesh, std::string texture = {}) {
     Sample sample{{}, std::move(mesh), std::move(texture)};
     sample.Node.Type = type;
     sample.Node.IsInteractive = isInteractive;
@@ -62,14 +64,14 @@ std::vector<Sample> CreateSamples() {
         R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":64}}})");
     samples.push_back(std::move(sample));
   };
-  const std::string picture = EncodePng(Image(8, 8, WHITE));
-  add(BimNodeType::I3sMesh, true, hall.I3sMesh(), picture);
-  add(BimNodeType::I3sMesh, false, hall.I3sMesh(), picture);
-  add(BimNodeType::IModel, true, hall.IModel());
+  const std::string encodedTexture = EncodePng(Image(8, 8, WHITE));
+  addSample(BimNodeType::I3sMesh, true, hall.I3sMesh(), encodedTexture);
+  addSample(BimNodeType::I3sMesh, false, hall.I3sMesh(), encodedTexture);
+  addSample(BimNodeType::IModel, true, hall.IModel());
   using enum GlbWriter::Packing;
   for (const auto packing : {None, Views, Meshes, Quantized}) {
-    if (packing != Quantized) add(BimNodeType::GlbModel, true, hall.Glb(packing));
-    add(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(packing));
+    if (packing != Quantized) addSample(BimNodeType::GlbModel, true, hall.Glb(packing));
+    addSample(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(packing));
   }
   return samples;
 }
@@ -78,7 +80,7 @@ class DamageGenerator {
  public:
   explicit DamageGenerator(std::uint64_t seed) : _random(seed) {}
 
-  std::string Damage(std::string bytes) {
+  std::string DamageRandomly(std::string bytes) {
     for (std::size_t i = 1 + RandomBelow(4); i > 0 && !bytes.empty(); --i) {
       const std::size_t offset = RandomBelow(bytes.size());
       switch (RandomBelow(6)) {
@@ -86,7 +88,7 @@ class DamageGenerator {
         case 1: bytes[offset] = static_cast<char>(RandomBelow(256)); break;
         case 2: bytes.erase(offset, RandomBelow(16)); break;
         case 3: bytes.insert(offset, bytes.substr(RandomBelow(bytes.size()), RandomBelow(64))); break;
-        case 4: WriteNumber(bytes, offset / 4 * 4); break;
+        case 4: OverwriteNumber(bytes, offset / 4 * 4); break;
         default: ChangeDigit(bytes, offset);
       }
     }
@@ -98,21 +100,21 @@ class DamageGenerator {
 
  private:
   // Overwrites an aligned 32-bit number, such as a count or an offset, with a value that is often invalid.
-  void WriteNumber(std::string& bytes, std::size_t offset) {
+  void OverwriteNumber(std::string& bytes, std::size_t offset) {
     constexpr std::uint32_t NUMBERS[] = {0, 1, 3, 24, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x55555555, 0x7F800000};
     const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
     if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
   }
   // Replaces the next digit by a random one, for example in an index. Usually, the JSON can still be parsed.
   void ChangeDigit(std::string& bytes, std::size_t offset) {
-    const std::size_t digit = bytes.find_first_of("0123456789", offset);
-    if (digit != std::string::npos) bytes[digit] = static_cast<char>('0' + RandomBelow(10));
+    const std::size_t digitOffset = bytes.find_first_of("0123456789", offset);
+    if (digitOffset != std::string::npos) bytes[digitOffset] = static_cast<char>('0' + RandomBelow(10));
   }
 
   std::mt19937_64 _random;
 };
 
-bool IsAccepted(const Sample& sample, std::string mesh) {
+bool IsModelAccepted(const Sample& sample, std::string mesh) {
   static const I3sMeshConverter i3s;
   static const IModelConverter iModel;
   static const GlbModelConverter glb;
@@ -137,27 +139,29 @@ int main(int argumentCount, char** arguments) {
     std::cout << "plom-model-breaker [COUNT [SEED]]: converts COUNT damaged models, by default 1,000,000.\n";
     return EXIT_FAILURE;
   }
-  const auto argument = [&](int index, std::int64_t defaultValue) {
+  const auto integerArgument = [&](int index, std::int64_t defaultValue) {
     return argumentCount > index ? ParseInteger(arguments[index]).value_or(defaultValue) : defaultValue;
   };
   SetConsoleLog(false);
   const std::vector<Sample> samples = CreateSamples();
   for (const Sample& sample : samples)
-    if (!IsAccepted(sample, sample.Mesh)) {
+    if (!IsModelAccepted(sample, sample.Mesh)) {
       std::cerr << "A model without damage was refused.\n";
       return EXIT_FAILURE;
     }
-  const std::int64_t count = argument(1, 1'000'000), threads = std::max(1u, std::thread::hardware_concurrency() / 2);
-  std::atomic<std::int64_t> remaining = count, accepted = 0;
+  const std::int64_t modelCount = integerArgument(1, 1'000'000),
+                     threadCount = std::max(1u, std::thread::hardware_concurrency() / 2);
+  std::atomic<std::int64_t> remainingModelCount = modelCount, acceptedModelCount = 0;
   std::vector<std::jthread> workers;
-  for (std::int64_t i = 0; i < threads; ++i)
-    workers.emplace_back([&, seed = argument(2, 1) * threads + i] {
+  for (std::int64_t i = 0; i < threadCount; ++i)
+    workers.emplace_back([&, seed = integerArgument(2, 1) * threadCount + i] {
       DamageGenerator generator(static_cast<std::uint64_t>(seed));
-      while (--remaining >= 0) {
+      while (--remainingModelCount >= 0) {
         const Sample& sample = samples[generator.RandomBelow(samples.size())];
-        accepted += IsAccepted(sample, generator.Damage(sample.Mesh));
+        acceptedModelCount += IsModelAccepted(sample, generator.DamageRandomly(sample.Mesh));
       }
     });
   workers.clear();
-  std::cout << count << " damaged models: " << count - accepted << " refused, " << accepted << " accepted.\n";
+  std::cout << modelCount << " damaged models: " << modelCount - acceptedModelCount << " refused, "
+            << acceptedModelCount << " accepted.\n";
 }

@@ -29,20 +29,20 @@ TexturePtr CreateTexture(int width, int height, std::shared_ptr<int> creationCou
 class ModelPicturesTest : public testing::Test {
  protected:
   // Runs frames until no more textures become ready. Returns the maximum number that became ready in one frame.
-  int Settle(ModelTextures& pictures, const std::vector<TexturePtr>& textures) {
-    const auto countReady = [&] {
+  int PrepareAllTextures(ModelTextures& modelTextures, const std::vector<TexturePtr>& textures) {
+    const auto countReadyTextures = [&] {
       return static_cast<int>(
-          std::ranges::count_if(textures, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
+          std::ranges::count_if(textures, [&](const TexturePtr& texture) { return modelTextures.IsReady(texture); }));
     };
-    int maxReady = 0, readyBefore = countReady();
+    int maxNewlyReady = 0, previousReadyCount = countReadyTextures();
     for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
-      Rig.Wait(0.1);  // waits for the preparation of textures, as that pauses the clock
-      pictures.PrepareNext();
-      const int ready = countReady();
-      if (ready > readyBefore) unchangedFrames = 0;
-      maxReady = std::max(maxReady, ready - std::exchange(readyBefore, ready));
+      Rig.Wait(0.1);  // also waits for textures in preparation, which pause the clock
+      modelTextures.PrepareNextTextures();
+      const int readyCount = countReadyTextures();
+      if (readyCount > previousReadyCount) unchangedFrames = 0;
+      maxNewlyReady = std::max(maxNewlyReady, readyCount - std::exchange(previousReadyCount, readyCount));
     }
-    return maxReady;
+    return maxNewlyReady;
   }
 
   TestRig Rig;
@@ -50,18 +50,18 @@ class ModelPicturesTest : public testing::Test {
 
 TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
-  ModelTextures pictures(10 * MEGABYTE);
+  ModelTextures modelTextures(10 * MEGABYTE);
   std::vector<TexturePtr> textures{CreateTexture(512, 512), CreateTexture(1024, 1024)};
-  EXPECT_EQ(Settle(pictures, textures), 1);
+  EXPECT_EQ(PrepareAllTextures(modelTextures, textures), 1);
   EXPECT_EQ(textures[1]->Width(), 1024);  // no halving is needed
 
   textures.push_back(CreateTexture(2048, 1024));
   textures.push_back(CreateTexture(64, 4));
-  EXPECT_EQ(Settle(pictures, textures), 1);
-  Settle(pictures, textures);
-  std::int64_t bytes = 0;
-  for (const TexturePtr& picture : textures) bytes += std::int64_t{4} * picture->Width() * picture->Height();
-  EXPECT_LE(bytes, 10 * MEGABYTE);
+  EXPECT_EQ(PrepareAllTextures(modelTextures, textures), 1);
+  PrepareAllTextures(modelTextures, textures);
+  std::int64_t totalBytes = 0;
+  for (const TexturePtr& texture : textures) totalBytes += std::int64_t{4} * texture->Width() * texture->Height();
+  EXPECT_LE(totalBytes, 10 * MEGABYTE);
   EXPECT_EQ(std::pair(textures[2]->Width(), textures[2]->Height()), std::pair(1024, 512));
   EXPECT_EQ(textures[0]->Width(), 512);
   EXPECT_EQ(textures[3]->Width(), 64);
@@ -69,32 +69,32 @@ TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
   // Two textures are removed with their building. That frees memory, so a new texture need not be halved.
   textures.erase(textures.begin() + 1, textures.begin() + 3);
   textures.push_back(CreateTexture(1024, 1024));
-  Settle(pictures, textures);
+  PrepareAllTextures(modelTextures, textures);
   EXPECT_EQ(textures.back()->Width(), 1024);
 }
 
 TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
-  ModelTextures pictures;
+  ModelTextures modelTextures;
   const TexturePtr damagedTexture = Texture::FromSource(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
-  Settle(pictures, {damagedTexture});
-  EXPECT_TRUE(pictures.IsReady(damagedTexture));
+  PrepareAllTextures(modelTextures, {damagedTexture});
+  EXPECT_TRUE(modelTextures.IsReady(damagedTexture));
   EXPECT_EQ(damagedTexture->Pixels().At(0, 0), WHITE);
   EXPECT_EQ(Rig.LogCount("It is damaged."), 1);
 }
 
 TEST_F(ModelPicturesTest, TexturesAreFreedWithTheirModel) {
-  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   MaterialDescription description;
-  std::vector<std::weak_ptr<Texture>> pictures;
+  std::vector<std::weak_ptr<Texture>> weakTextures;
   for (TextureMap& map : description.Maps) {
     map.Picture = CreateTexture(4, 4);
-    pictures.push_back(map.Picture);
+    weakTextures.push_back(map.Picture);
   }
-  EXPECT_EQ(materials.GetMaterialForModel({}, description)->GetTexture("_BumpMap"),
+  EXPECT_EQ(materialsManager.GetMaterialForModel({}, description)->GetTexture("_BumpMap"),
             description.Map(TextureMapType::Bump).Picture);
   description = {};
-  for (const auto& picture : pictures) EXPECT_TRUE(picture.expired());
+  for (const auto& texture : weakTextures) EXPECT_TRUE(texture.expired());
 }
 
 // ---- drawing ----
@@ -105,28 +105,30 @@ class DrawnPicturesTest : public testing::Test {
   static void TearDownTestSuite() { Context.reset(); }
 
   // Draws a board of 1 × 1 m that fills the view. Its texture is blue, but the lower left quarter is red.
-  Image Draw(const std::string& material, const std::string& samplers) {
-    MeshData board;
-    board.Positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
-    board.Normals.resize(4, {0, 0, 1});
-    board.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
-    board.Indices() = {0, 1, 2, 0, 2, 3};
-    constexpr int SIDE = 64;
-    Image picture(SIDE, SIDE, {0, 0, 1, 1});
-    for (int i = 0; i < SIDE * SIDE / 4; ++i) picture.Set(i % (SIDE / 2), i / (SIDE / 2), {1, 0, 0, 1});
+  Image DrawBoard(const std::string& material, const std::string& samplers) {
+    MeshData boardMesh;
+    boardMesh.Positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    boardMesh.Normals.resize(4, {0, 0, 1});
+    boardMesh.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
+    boardMesh.Indices() = {0, 1, 2, 0, 2, 3};
+    constexpr int IMAGE_SIDE = 64;
+    Image boardImage(IMAGE_SIDE, IMAGE_SIDE, {0, 0, 1, 1});
+    for (int i = 0; i < IMAGE_SIDE * IMAGE_SIDE / 4; ++i)
+      boardImage.Set(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
-    const std::string mesh = writer.AddMesh(board);
+    const std::string mesh = writer.AddMesh(boardMesh);
     const std::string file = writer.File(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
-               mesh, material, samplers, writer.AddPicture(EncodePng(picture))));
+               mesh, material, samplers, writer.AddPicture(EncodePng(boardImage))));
     const auto parts =
         GlbModelConverter().CreateConversions({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
 
-    BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-    const auto object = SceneObject::Create("sign"), camera = SceneObject::Create("eye");
-    object->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
-    object->Get<MeshRenderer>()->SetSharedMaterial(materials.GetMaterialForModel({}, parts[0].SubmeshMaterials.at(0)));
+    BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
+    const auto boardObject = SceneObject::Create("sign"), camera = SceneObject::Create("eye");
+    boardObject->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
+    boardObject->Get<MeshRenderer>()->SetSharedMaterial(
+        materialsManager.GetMaterialForModel({}, parts[0].SubmeshMaterials.at(0)));
     camera->SetPosition({0, 0, 1});
     camera->SetEuler({0, 180, 0});
     auto& cameraComponent = camera->Add<Camera>();
@@ -135,7 +137,7 @@ class DrawnPicturesTest : public testing::Test {
     Rig.RunFrames();
     DrawFrame({});
     const Image image = CaptureScreen();
-    DestroyNow(object);
+    DestroyNow(boardObject);
     DestroyNow(camera);
     return image;
   }
@@ -153,26 +155,26 @@ std::string TextureMaterial(const std::string& transform) {
 }
 
 TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
-  constexpr const char* THRICE = R"("scale":[3,3],"offset":[-1,-1])";
+  constexpr const char* SCALE_BY_3 = R"("scale":[3,3],"offset":[-1,-1])";
   const struct {
     const char *Samplers, *Transform;
-    std::string Red;  // which of the board's 6 × 6 fields are red, row by row from the top
+    std::string ExpectedRedFields;  // 1 for each red field of the board's 6 × 6 fields, from the top left
   } cases[] = {
       {"", "", "000000000000000000111000111000111000"},
-      {"", THRICE, "000000101010000000101010000000101010"},
-      {R"("wrapS":33071,"wrapT":33071)", THRICE, "000000000000000000111000111000111000"},
-      {R"("wrapS":33648,"wrapT":10497)", THRICE, "000000011001000000011001000000011001"},
+      {"", SCALE_BY_3, "000000101010000000101010000000101010"},
+      {R"("wrapS":33071,"wrapT":33071)", SCALE_BY_3, "000000000000000000111000111000111000"},
+      {R"("wrapS":33648,"wrapT":10497)", SCALE_BY_3, "000000011001000000011001000000011001"},
       {"", R"("rotation":1.5707963)", "111000111000111000000000000000000000"},
   };
-  for (const auto& [samplers, transform, red] : cases) {
-    const Image image = Draw(TextureMaterial(transform), samplers);
-    std::string found;
+  for (const auto& [samplers, transform, expectedRedFields] : cases) {
+    const Image image = DrawBoard(TextureMaterial(transform), samplers);
+    std::string redFields;
     for (int row = 5; row >= 0; --row)
       for (int column = 0; column < 6; ++column) {
         const Colour colour = image.At(25 + 50 * column, 25 + 50 * row);
-        found += colour.R > colour.B ? '1' : '0';
+        redFields += colour.R > colour.B ? '1' : '0';
       }
-    EXPECT_EQ(found, red) << samplers << transform;
+    EXPECT_EQ(redFields, expectedRedFields) << samplers << transform;
   }
 }
 
@@ -180,35 +182,36 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
 TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
   const auto parts = GlbModelConverter().CreateConversions({}, {file, nullptr}).at(0)();
-  ModelTextures pictures;
+  ModelTextures modelTextures;
   const auto isReady = [&](const ConvertedMesh& part) {
-    return pictures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);
+    return modelTextures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);
   };
   ASSERT_TRUE(Rig.RunUntil([&] {
-    pictures.PrepareNext();
+    modelTextures.PrepareNextTextures();
     return std::ranges::count_if(parts, isReady) == std::ssize(parts);
   }));
 
-  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   const auto hall = SceneObject::Create("hall"), camera = SceneObject::Create("eye");
   for (const ConvertedMesh& part : parts) {
     auto& renderer = SceneObject::Create(part.ElementId, hall.Get())->Add<MeshRenderer>();
     renderer.SetSharedMesh(part.Shape);
-    renderer.SetSharedMaterial(materials.GetMaterialForModel({}, part.SubmeshMaterials[0]));
+    renderer.SetSharedMaterial(materialsManager.GetMaterialForModel({}, part.SubmeshMaterials[0]));
   }
   camera->SetPosition({-3, 3, -30});
   camera->Add<Camera>();
-  const auto countCalls = [&] {
+  const auto countDrawCalls = [&] {
     Rig.RunFrames();
     DrawFrame({});
     return LastDrawStatistics().DrawCalls;
   };
-  const int callsBefore = countCalls();
-  EXPECT_GT(callsBefore, 30);
+  const int drawCallsBefore = countDrawCalls();
+  EXPECT_GT(drawCallsBefore, 30);
   hall->Add<MeshBatch>().MergeWhenStable();
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
-  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // four for tiles, bricks, wood and steel
+  // At most one draw call for each part made of glass, and one each for tiles, bricks, wood and steel.
+  EXPECT_LE(countDrawCalls(), std::ranges::count_if(parts, isGlass) + 4);
 }
 
 }  // namespace
