@@ -33,17 +33,17 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
     LostConnection,
     Validation,
     InternalDeviceConnectedIndicator,
-    IsTrusted  // despite its name, for positions that are not trusted
+    IsTrusted  // despite its name: the reported accuracy is not reliable
   };
 
   AbstractAccuracyGnssIndicator();
 
-  std::array<Ref<SceneObject>, 7> Indicators;  // one icon for each value of AccuracyIndicator
+  std::array<Ref<SceneObject>, 7> StatusIcons;  // one icon for each value of AccuracyIndicator
   Ref<TextGraphic> Accuracy;
-  Ref<TextGraphic> DeviceName;      // may be null
-  Ref<SceneObject> DataContainer;   // may be null; hidden without a position
-  Ref<SceneObject> LostConnection;  // shown instead of DataContainer; may be null
-  Ref<SceneObject> ChangeSource;    // button that changes LocationProviderMode; may be null
+  Ref<TextGraphic> DeviceName;             // may be null
+  Ref<SceneObject> DataContainer;          // may be null; hidden without a position
+  Ref<SceneObject> LostConnectionMessage;  // shown instead of DataContainer; may be null
+  Ref<SceneObject> ChangeSourceButton;     // changes LocationProviderMode; may be null
 
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);
@@ -66,7 +66,7 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   static Routine Update(AbstractAccuracyGnssIndicator* bubble);
   void Show(const GnssDataDto& gnssData);
   void ShowDeviceName();
-  AccuracyIndicator Classify(const GnssDataDto& gnssData) const;
+  AccuracyIndicator ChooseIndicator(const GnssDataDto& gnssData) const;
   void ActivateIndicator(AccuracyIndicator indicator);
 
   const LogPtr _log;

@@ -6,7 +6,7 @@ namespace plom {
 
 void CorrectionIndicator::ActivationIndicator() {
   if (_isActive || !Object().IsActive()) return;
-  Indicator->SetTint(HighlightedColor);
+  LampImage->SetTint(HighlightedColor);
   _isActive = true;
   StartRoutine(ResetIndicator(this));
 }
@@ -17,7 +17,7 @@ Routine CorrectionIndicator::ResetIndicator(Ref<CorrectionIndicator> indicator) 
 }
 
 void CorrectionIndicator::DisableIndicator() {
-  if (Indicator) Indicator->SetTint(DefaultColor);
+  if (LampImage) LampImage->SetTint(DefaultColor);
   _isActive = false;
 }
 
@@ -47,11 +47,12 @@ void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWr
   corrections.OnPositionCorrected.AddListener(this, [this] { PositionIndicator->ActivationIndicator(); });
   corrections.OnDirectionCorrected.AddListener(
       this, [this](double, const GnssData&) { DirectionIndicator->ActivationIndicator(); });
-  corrections.OnArHeightCorrected.AddListener(this, [this](float) { ShowHeight(ArHeightIndicationColor); });
-  corrections.OnGnssHeightCorrected.AddListener(this, [this] { ShowHeight(GnssHeightIndicationColor); });
+  corrections.OnArHeightCorrected.AddListener(this,
+                                              [this](float) { ActivateHeightIndicator(ArHeightIndicationColor); });
+  corrections.OnGnssHeightCorrected.AddListener(this, [this] { ActivateHeightIndicator(GnssHeightIndicationColor); });
 }
 
-void CorrectionIndicatorsController::ShowHeight(Colour colour) {
+void CorrectionIndicatorsController::ActivateHeightIndicator(Colour colour) {
   HeightIndicator->HighlightedColor = colour;
   HeightIndicator->ActivationIndicator();
 }

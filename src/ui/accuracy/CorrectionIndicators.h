@@ -19,7 +19,7 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   static constexpr double DISABLE_INDICATOR_TIME = 1.0;  // seconds
   Colour HighlightedColor{0.2f, 0.9f, 0.4f, 1};
   Colour DefaultColor{1, 1, 1, 0.25f};
-  Ref<ImageGraphic> Indicator;
+  Ref<ImageGraphic> LampImage;
 
   // Lights up for a second. Does nothing if the indicator is already lit.
   void ActivationIndicator() override;
@@ -31,8 +31,8 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   bool _isActive = false;
 };
 
-// Forwards the events of the scene's correctors to all screens, without keeping the correctors alive. If it is created
-// without correctors, its owner raises the events.
+// Repeats the events of the scene's correctors, so that screens can listen to them without a pointer to the correctors.
+// An object that was created without correctors raises no events by itself: its owner must raise them.
 class LocationCorrectorsOrchestratorWrapper {
  public:
   LocationCorrectorsOrchestratorWrapper() = default;
@@ -61,7 +61,7 @@ class CorrectionIndicatorsController : public Component {
   void Initialize(LocationCorrectorsOrchestratorWrapper& corrections);
 
  private:
-  void ShowHeight(Colour colour);
+  void ActivateHeightIndicator(Colour colour);
 };
 
 }  // namespace plom

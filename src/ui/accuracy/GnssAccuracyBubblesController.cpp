@@ -29,9 +29,9 @@ void GnssAccuracyBubblesController::Initialize(
   for (std::size_t i = 0; i < bubbles.size(); ++i) {
     AbstractAccuracyGnssIndicator& bubble = *bubbles[i];
     bubble.Initialize(gnssBubbleStateController->Data());
-    const auto next = static_cast<GnssBubbles>((i + 1) % bubbles.size());
-    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, next] { ChangeActiveBubble(next); });
-    if (bubbles[i] == SimpleBubble) continue;  // the simple bubble always shows the fix, and no corrections
+    const auto nextType = static_cast<GnssBubbles>((i + 1) % bubbles.size());
+    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, nextType] { ChangeActiveBubble(nextType); });
+    if (bubbles[i] == SimpleBubble) continue;  // it always shows the latest fix, and no corrections
     bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
         locationCorrectorsOrchestratorWrapper);
     bubble.SetLocationProviderMode(gnssBubbleStateController->LocationMode());
@@ -48,13 +48,14 @@ void GnssAccuracyBubblesController::SetMeasurementSystem(MeasurementSystem syste
   for (const auto& bubble : Bubbles()) bubble->ChangeMeasurementSystem(system);
 }
 
-void GnssAccuracyBubblesController::ShowOnly(std::optional<GnssBubbles> shown) {
+void GnssAccuracyBubblesController::ShowOnlyBubble(std::optional<GnssBubbles> visibleType) {
   const auto bubbles = Bubbles();
-  for (std::size_t i = 0; i < bubbles.size(); ++i) bubbles[i]->Object().SetActive(shown == static_cast<GnssBubbles>(i));
+  for (std::size_t i = 0; i < bubbles.size(); ++i)
+    bubbles[i]->Object().SetActive(visibleType == static_cast<GnssBubbles>(i));
 }
 
 void GnssAccuracyBubblesController::SetAccuracyBubblesVisible(bool state) {
-  ShowOnly(state ? std::optional(GnssBubbles::Simple) : std::nullopt);
+  ShowOnlyBubble(state ? std::optional(GnssBubbles::Simple) : std::nullopt);
   _isEnabled = state;
 }
 
@@ -63,9 +64,9 @@ void GnssAccuracyBubblesController::ChangeActiveBubble(GnssBubbles newActiveBubb
     return _log->LogWarning(
         "You try to change gnss bubble type when object is disabled, use SetAccuracyBubblesVisible method to activate "
         "bubble.");
-  ShowOnly(newActiveBubble);
+  ShowOnlyBubble(newActiveBubble);
   const Ref<AbstractAccuracyGnssIndicator> bubble = Bubbles()[static_cast<std::size_t>(newActiveBubble)];
-  _gnssBubbleStateController->OpenBubble = bubble == SimpleBubble ? nullptr : &bubble->Object();
+  _gnssBubbleStateController->LastOpenedBubble = bubble == SimpleBubble ? nullptr : &bubble->Object();
   _currentIndicator = newActiveBubble;
   IndicatorTypeChanged.Invoke(newActiveBubble);
 }

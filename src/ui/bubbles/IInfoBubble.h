@@ -1,4 +1,4 @@
-// A bubble over the scene that describes the object under the cursor.
+// A bubble or bar over the scene, such as the bubble that describes the object under the cursor.
 #pragma once
 
 #include "ICursorState.h"

@@ -15,8 +15,8 @@ class InfoBubblePlacement : public Component {
 };
 
 // Adds an empty rectangle at the position that belongs to this callout option. The caller adds the bubble to it.
-SceneObject& AddBubblePlace(SceneObject& parent, CalloutState bubbleType);
-// Adds a rectangle for each callout option that shows a bubble. Calls build() to add the bubble to each of them.
-void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& place));
+SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType);
+// Adds a hidden bubble for each callout option except None. build() must add the bubble to an empty rectangle.
+void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& bubbleArea));
 
 }  // namespace plom

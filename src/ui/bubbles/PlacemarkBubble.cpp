@@ -15,9 +15,9 @@ void AddWidgets(PlacemarkBubble& bubble) {
   constexpr float COLOUR_BAR_WIDTH = 6, SYMBOL_SIZE = 32;
   constexpr float TEXT_LEFT = COLOUR_BAR_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
   SceneObject& root = bubble.Object();
-  auto& glass = root.GetOrAdd<ImageGraphic>();
-  glass.SetTint(GLASS_COLOUR);
-  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& background = root.GetOrAdd<ImageGraphic>();
+  background.SetTint(GLASS_COLOUR);
+  background.SetSprite(RoundedSprite(CORNER_RADIUS));
   root.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
 
   bubble.PlacemarkColor = &AddImage(root, "Colour");
@@ -28,26 +28,26 @@ void AddWidgets(PlacemarkBubble& bubble) {
       .SetPivot({0, 0.5f})
       .SetSizeDelta({COLOUR_BAR_WIDTH, -2 * SCREEN_SPACING})
       .SetAnchoredPosition({SCREEN_SPACING, 0});
-  SceneObject& symbol = AddRectangle(root, "Symbol");
-  RectOf(symbol).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
-  bubble.Symbol = &symbol.Add<SymbolController>();
+  SceneObject& symbolObject = AddRectangle(root, "Symbol");
+  RectOf(symbolObject).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
+  bubble.Symbol = &symbolObject.Add<SymbolController>();
   BuildSymbol(*bubble.Symbol);
 
-  SceneObject& lines = AddRectangle(root, "Lines");
-  RectOf(lines).Stretch(TEXT_LEFT, 0, SCREEN_SPACING, 0);
-  auto& list = lines.Add<ListLayout>();
-  list.ControlsHeight = false;
-  list.ChildAlignment = TextAlignment::Left;
-  const auto addLine = [&](const char* name, TextRole role) {
+  SceneObject& textLines = AddRectangle(root, "Lines");
+  RectOf(textLines).Stretch(TEXT_LEFT, 0, SCREEN_SPACING, 0);
+  auto& layout = textLines.Add<ListLayout>();
+  layout.ControlsHeight = false;
+  layout.ChildAlignment = TextAlignment::Left;
+  const auto addTextLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, Background::Glass);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    auto& text = AddText(lines, name, "", format);
+    auto& text = AddText(textLines, name, "", format);
     RectOf(text.Object()).SetSizeDelta({0, PlacemakInfoBubble::LINE_HEIGHT});
     return &text;
   };
-  bubble.Layer = addLine("Layer", TextRole::Heading);
-  bubble.Id = addLine("Id", TextRole::Note);
+  bubble.UpperLine = addTextLine("Layer", TextRole::Heading);
+  bubble.LowerLine = addTextLine("Id", TextRole::Note);
 }
 
 }  // namespace
@@ -57,7 +57,7 @@ PlacemarkController* PlacemarkOf(const SceneObject* hitObject) {
   return provider ? provider->PlacemarkController.Get() : nullptr;
 }
 
-void PlacemarkBubble::Fill(const ICursorState& hitObject) {
+void PlacemarkBubble::ShowPlacemark(const ICursorState& hitObject) {
   const PlacemarkController* controller = PlacemarkOf(hitObject.HitObject().Get());
   if (!controller || !controller->PlacemarkViewModel) return;
   const auto& placemark = *controller->PlacemarkViewModel;
@@ -72,25 +72,25 @@ void PlacemakInfoBubble::OnCreated() {
 
 void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
   Object().SetActive(true);
-  Fill(hitObject);
+  ShowPlacemark(hitObject);
   Visible(true);
 }
 
 void PlacemakInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
 void PlacemakInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
-  const bool hasBoth = !layerName.empty() && !name.empty();
-  Layer->SetText(layerName.empty() ? name : layerName);
-  Id->SetText(hasBoth ? name : "");
-  Layer->Object().SetActive(!Layer->Text().empty());
-  Id->Object().SetActive(hasBoth);
-  RectOf(Layer->Object())
-      .SetSizeDelta({RectOf(Layer->Object()).SizeDelta().x, hasBoth ? LINE_HEIGHT : 2 * LINE_HEIGHT});
+  const bool hasBothLines = !layerName.empty() && !name.empty();
+  UpperLine->SetText(layerName.empty() ? name : layerName);
+  LowerLine->SetText(hasBothLines ? name : "");
+  UpperLine->Object().SetActive(!UpperLine->Text().empty());
+  LowerLine->Object().SetActive(hasBothLines);
+  RectOf(UpperLine->Object())
+      .SetSizeDelta({RectOf(UpperLine->Object()).SizeDelta().x, hasBothLines ? LINE_HEIGHT : 2 * LINE_HEIGHT});
 }
 
 void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
   Object().SetActive(true);
-  Fill(hitObject);
+  ShowPlacemark(hitObject);
 }
 
 void LinkObjectInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
@@ -98,17 +98,17 @@ void LinkObjectInfoBubble::ShowLines(const std::string& layerName, const std::st
   SetPlacemarkId(layerName.empty() ? "" : name);
 }
 
-void BuildPlacemakInfoBubble(SceneObject& place) { AddWidgets(place.Add<PlacemakInfoBubble>()); }
-void BuildLinkObjectInfoBubble(SceneObject& place) { AddWidgets(place.Add<LinkObjectInfoBubble>()); }
+void BuildPlacemakInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<PlacemakInfoBubble>()); }
+void BuildLinkObjectInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<LinkObjectInfoBubble>()); }
 
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
   auto& animator = object.GetOrAdd<Animator>();
-  const auto fade = [group = Ref<CanvasGroup>(&object.GetOrAdd<CanvasGroup>())](float alpha) {
+  const auto setAlpha = [group = Ref<CanvasGroup>(&object.GetOrAdd<CanvasGroup>())](float alpha) {
     group->SetAlpha(alpha);
   };
-  animator.AddClip({.Name = "Show", .Tracks = {{fade, {{0, 0}, {FADING_SECONDS, 1}}}}, .Events = {}});
+  animator.AddClip({.Name = "Show", .Tracks = {{setAlpha, {{0, 0}, {FADING_SECONDS, 1}}}}, .Events = {}});
   animator.AddClip({.Name = "Hide",
-                    .Tracks = {{fade, {{0, 1}, {FADING_SECONDS, 0}}}},
+                    .Tracks = {{setAlpha, {{0, 1}, {FADING_SECONDS, 0}}}},
                     .Events = {{FADING_SECONDS, std::move(onHidden)}}});
   object.Get<CanvasGroup>()->SetAlpha(0);
   return animator;
@@ -120,7 +120,7 @@ void PlayFading(SceneObject& object, bool isShown) {
   if (!isShown)
     animator.Play("Hide");
   else if (alpha == 1)
-    animator.Stop();  // "Hide" may have started in this frame
+    animator.Stop();  // the object stays visible if "Hide" has just started
   else if (!animator.IsPlaying("Show"))
     animator.Play("Show");
 }

@@ -14,7 +14,8 @@ PlacemarkController* PlacemarkOf(const SceneObject* hitObject);
 
 class PlacemarkBubble : public Component, public IInfoBubble {
  public:
-  Ref<TextGraphic> Layer, Id;  // upper and lower line
+  // The names of the layer and the placemark. If there is only one of them, UpperLine shows it.
+  Ref<TextGraphic> UpperLine, LowerLine;
   Ref<SymbolController> Symbol;
   Ref<ImageGraphic> PlacemarkColor;
   Event<> PlacemarkSelectionEvent;
@@ -22,12 +23,13 @@ class PlacemarkBubble : public Component, public IInfoBubble {
   void InfoBubbleButtonClick() { PlacemarkSelectionEvent.Invoke(); }  // called when the user taps the bubble
 
  protected:
-  // Describes the placemark under the cursor. If there is none, the content stays as it is.
-  void Fill(const ICursorState& hitObject);
+  // Shows the placemark under the cursor. If the cursor is not on a placemark, the bubble keeps its content.
+  void ShowPlacemark(const ICursorState& hitObject);
   virtual void ShowLines(const std::string& layerName, const std::string& name) = 0;
 };
 
-// Describes the object under the cursor. A single text gets the height of both lines. The bubble fades in and out.
+// Describes the placemark under the cursor, and fades in and out. If only UpperLine has a text, it is as high as two
+// lines.
 class PlacemakInfoBubble : public PlacemarkBubble {
  public:
   static constexpr float LINE_HEIGHT = 22;  // canvas units
@@ -43,26 +45,26 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// Shows to which object a tag or a note will be linked.
+// Shows the placemark to which the user can link a tag or a note.
 class LinkObjectInfoBubble : public PlacemarkBubble {
  public:
   void Show(const ICursorState& hitObject) override;
   void Hide() override { Object().SetActive(false); }
   void Visible(bool) override { Object().SetActive(true); }
-  void SetPlacemarkFeatureLayerName(std::string name) { Layer->SetText(std::move(name)); }
-  void SetPlacemarkId(std::string id) { Id->SetText(std::move(id)); }
+  void SetPlacemarkFeatureLayerName(std::string name) { UpperLine->SetText(std::move(name)); }
+  void SetPlacemarkId(std::string id) { LowerLine->SetText(std::move(id)); }
 
  protected:
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// Add a bubble to an empty rectangle, which AddBubblePlaces() creates, or to another one of the same size.
-void BuildPlacemakInfoBubble(SceneObject& place);
-void BuildLinkObjectInfoBubble(SceneObject& place);
+// Add a bubble with all its widgets to an empty rectangle. AddBubblePlaces() can call these functions.
+void BuildPlacemakInfoBubble(SceneObject& bubbleArea);
+void BuildLinkObjectInfoBubble(SceneObject& bubbleArea);
 
 // Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
-// Plays "Show" or "Hide" instead of the current animation. If the object is completely visible, "Show" is not played.
+// Fades the object in or out with these animations. A completely visible object is not faded in again.
 void PlayFading(SceneObject& object, bool isShown);
 
 }  // namespace plom

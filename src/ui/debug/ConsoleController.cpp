@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-const char* NameOf(LogKind kind) {
+const char* LogKindName(LogKind kind) {
   switch (kind) {
     case LogKind::Warning: return "Warning";
     case LogKind::Error: return "Error";
@@ -22,20 +22,20 @@ void ConsoleController::OnCreated() {
   _logSubscription = ListenToLog([lines = _lines](const LogEntry& entry) {
     const std::lock_guard lock(lines->Mutex);
     if (lines->Texts.size() > MAX_LINES) lines->Texts.pop_front();
-    lines->Texts.push_back(std::string(NameOf(entry.Kind)) + ": " + entry.Text);
-    lines->HasChanged = true;
+    lines->Texts.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
+    lines->HaveTextsChanged = true;
   });
 }
 
 void ConsoleController::OnEveryFrame() {
   if (!IsShown()) return;
-  std::string text;
+  std::string allLines;
   {
     const std::lock_guard lock(_lines->Mutex);
-    if (!std::exchange(_lines->HasChanged, false)) return;
-    for (const std::string& line : _lines->Texts) text += "\n" + line;
+    if (!std::exchange(_lines->HaveTextsChanged, false)) return;
+    for (const std::string& line : _lines->Texts) allLines += "\n" + line;
   }
-  Text->SetText(std::move(text));
+  Text->SetText(std::move(allLines));
 }
 
 void ConsoleController::Show() { Object().Get<Canvas>()->SetEnabled(true); }

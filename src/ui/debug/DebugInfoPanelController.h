@@ -10,7 +10,7 @@ namespace plom {
 // A lamp that lights up for one second after a correction.
 class DebugIndicatorController : public Component {
  public:
-  Ref<ImageGraphic> Indicator;
+  Ref<ImageGraphic> LampImage;
   void ActivationIndicator();
 };
 
@@ -40,9 +40,8 @@ class DebugInfoPanelController : public Component {
 
  private:
   void ShowText(std::string_view path, std::string text) const;
-  // When the current measurement of the frame rate has started, in seconds of the frame clock.
-  double _fpsStart = 0;
-  int _frameCount = 0;
+  double _fpsMeasurementStart = 0;
+  int _fpsFrameCount = 0;
 };
 
 void BuildDebugInfoPanel(SceneObject& root);

@@ -8,21 +8,21 @@
 namespace plom {
 namespace {
 
-constexpr const char* BAR_TIMER = "ShowBimProgressBar";
+constexpr const char* SHOW_BAR_TIMER = "ShowBimProgressBar";
 constexpr float STRIP_BOTTOM = 14;  // distance from the bar's lower edge
 
 // Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
 ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   RectOf(bar);
-  auto& glass = bar.Add<ImageGraphic>();
-  glass.SetTint(GLASS_COLOUR);
-  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& barImage = bar.Add<ImageGraphic>();
+  barImage.SetTint(GLASS_COLOUR);
+  barImage.SetSprite(RoundedSprite(CORNER_RADIUS));
   bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
-  auto& name =
+  auto& title =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
+  RectOf(title.Object()).Stretch(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
   RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_SIZE / 2});
   return fill;
@@ -45,20 +45,21 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
     HideBar();
   }
   LogWithTime("LOAD START");
-  _progress = 0;
+  _loadProgress = 0;
   _currentTracker = progressTracker;
   _currentTracker->OnSourceTrackerAdded.AddListener(this, [this](const BimSourceViewModel&) {
-    if (!IsTimerRunning(BAR_TIMER) && !_progressImage) StartTimer(BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowBar(); });
+    if (!IsTimerRunning(SHOW_BAR_TIMER) && !_progressImage)
+      StartTimer(SHOW_BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowBar(); });
   });
   _currentTracker->OnProgressChanged.AddListener(this, [this](float progress) {
-    _progress = progress;
+    _loadProgress = progress;
     if (_progressImage) _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, progress);
   });
   _currentTracker->OnCompleted.AddListener(this, &BimLoadProgressManager::OnComplete);
 
-  const bool wasVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
+  const bool wereDetailsVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
   CreateDetails();
-  if (wasVisible) _currentProgressDetails->Show();
+  if (wereDetailsVisible) _currentProgressDetails->Show();
 }
 
 void BimLoadProgressManager::CreateDetails() {
@@ -69,18 +70,18 @@ void BimLoadProgressManager::CreateDetails() {
   _currentProgressDetails->OnMenuHideRequest.AddListener(this, [this] { OnHideDetailsRequested.Invoke(); });
 }
 
-// Shows the progress bar, except while the details are visible: in landscape, it would cover their close button.
+// Shows the progress bar, unless the details are visible: in landscape, the bar would cover the details' close button.
 void BimLoadProgressManager::ShowBar() {
   if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
   _progressImage = &AddBarWidgets(*bar, OnShowDetailsRequested);
-  _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _progress);
+  _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _loadProgress);
   _progressBarNotificationId =
       SingletonOf<INotificationManager>().ShowCustomNotificationPermanent(bar, "BimProgressBar");
 }
 
 void BimLoadProgressManager::HideBar() {
-  CancelTimer(BAR_TIMER);
+  CancelTimer(SHOW_BAR_TIMER);
   if (!_progressImage) return;
   SingletonOf<INotificationManager>().HideNotification(_progressBarNotificationId);
   _progressImage = nullptr;
@@ -94,7 +95,8 @@ void BimLoadProgressManager::OnComplete() {
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // too late: the loading has already ended
+  // If the load has ended since the user tapped the bar, the application must show its other screens again.
+  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();
   _currentProgressDetails->Show();
   HideBar();
 }

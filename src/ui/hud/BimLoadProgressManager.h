@@ -15,7 +15,7 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void OnCreated() override;
   void ShowProgressDetails() override;
   void HideProgressDetails() override;
-  // Starts to show the progress of this load. Its details replace those of an earlier load.
+  // From now on, shows the progress of this load instead of that of an earlier load.
   void SetupNewProgress(const BimDataProgressTrackerPtr& progressTracker) override;
 
  private:
@@ -28,7 +28,7 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   Ref<BimProgressDetailsController> _currentProgressDetails;
   Ref<ImageGraphic> _progressImage;  // the filled part of the bar; null without a bar
   Guid _progressBarNotificationId;
-  float _progress = 0;
+  float _loadProgress = 0;
   LogPtr _log;
 };
 

@@ -14,7 +14,7 @@ struct ProgressBar {
 };
 ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin);
 
-// Moves a strip back and forth in its parent, as long as the progress is unknown.
+// Shows that the progress is unknown: moves its object back and forth along the progress bar.
 class Runner : public Component {
  public:
   static constexpr float SPEED = 120;  // canvas units a second
@@ -45,7 +45,7 @@ class BimDataSourceProgressController : public Component {
 
 class BimProgressDetailsController : public Component {
  public:
-  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // height, relative to the screen
+  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // the panel's height relative to the screen
 
   Ref<RectTransform> Root;
   Ref<SceneObject> Content;

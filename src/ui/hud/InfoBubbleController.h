@@ -15,11 +15,12 @@ struct GazedObjectIdentifier {
 
 class InfoBubbleController : public Component {
  public:
-  // Set by BuildInfoBubble(). The pit view's bubble is added later, below the object of PitViewBubbleAdapter.
+  // BuildInfoBubble() sets these members. The pit view's bubble is added later, as a child of PitViewBubbleAdapter's
+  // object.
   Ref<SceneToolsBubbleAdapter> SceneBubbleAdapter;
   Ref<PlacemarkInfoBubbleAdapter> PlacemarkBubbleAdapter, TagBubbleAdapter;
   Ref<plom::PitViewBubbleAdapter> PitViewBubbleAdapter;
-  Ref<InfoBubbleSwitcher> Switcher;
+  Ref<InfoBubbleSwitcher> BubbleSwitcher;
 
   Event<> OnSceneLayersMenuRequested, OnToolsRequested, OnClosePitViewRequested, OnPitViewConfigurationRequested;
 
@@ -44,8 +45,8 @@ class InfoBubbleController : public Component {
   bool IsNeedToUpdate() const;
   InfoBubbleState CurrentBubbleState() const;
   void SwitchBubble(InfoBubbleState state) {
-    const bool isInPit = _defaultState == InfoBubbleState::PitViewInfoBubble;
-    Switcher->SwitchBubble(_cursorState, state, _currentCalloutState, isInPit);
+    const bool isPitViewOpen = _defaultState == InfoBubbleState::PitViewInfoBubble;
+    BubbleSwitcher->SwitchBubble(_cursorState, state, _currentCalloutState, isPitViewOpen);
   }
 
   Ref<ICursorState> _cursorState;
@@ -55,7 +56,7 @@ class InfoBubbleController : public Component {
   bool _isVisible = true;
   bool _isAutoSelectBubble = true;
   Ref<SceneObject> _currentHitObject;
-  std::optional<bool> _isGazingAtObject;  // empty: must be read again, and the bubbles updated
+  std::optional<bool> _isGazingAtObject;  // empty if the bubbles are outdated
 };
 
 void BuildInfoBubble(SceneObject& root);

@@ -21,28 +21,30 @@ class InfoBubbleSwitcher : public Component {
 
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
-  // Changes the bubbles after DELAY_EXECUTE_COMMAND. Another call during this time replaces the first one. While the
-  // pit view is open, its own bar replaces the bar with the tools.
+  // Shows the bubbles for this object and callout option after DELAY_EXECUTE_COMMAND. Another call during the delay
+  // replaces the first one. While the pit view is open, the pit view's bar is shown instead of the bar with the scene's
+  // tools.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
-                    bool isInPit);
-  void SwitchNow();  // changes the bubbles without the delay
-  const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }  // described by the bubbles
+                    bool isPitViewOpen);
+  void SwitchBubblesNow();  // shows the bubbles of the last SwitchBubble() without the delay
+  // Returns the object that the visible bubbles describe, or null.
+  const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }
 
  private:
-  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible together, in this order
-  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isInPit) const;
+  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible at the same time
+  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isPitViewOpen) const;
   void Execute();
 
-  struct ShownState {
+  struct DisplayState {
     Bubbles VisibleBubbles;
     Ref<SceneObject> HitObject;
-    bool IsGazing = false;
+    bool IsGazingAtObject = false;
     CalloutState Callout = CalloutState::None;
-    bool operator==(const ShownState&) const = default;
+    bool operator==(const DisplayState&) const = default;
   };
-  Ref<IIBubbleAdapter> _scene, _placemark, _tag, _pitView;
+  Ref<IIBubbleAdapter> _sceneBubble, _placemarkBubble, _tagBubble, _pitViewBubble;
   Ref<ICursorState> _cursorState;
-  ShownState _requestedState, _shownState;
+  DisplayState _requestedState, _shownState;
 };
 
 }  // namespace plom

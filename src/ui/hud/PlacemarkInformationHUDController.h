@@ -13,18 +13,18 @@ class PlacemarkInfoController : public Component {
   Ref<TextGraphic> DistanceLabel, DistanceText, DepthLabel, DepthValue;
   Ref<SceneObject> DistanceContainer, DepthContainer;
 
-  // Hides a line if its text is empty, and the panel if both are.
+  // Hides a line without a text. Hides the panel if both lines have no text.
   void ShowInfo(const std::string& distance, const std::string& depth, const std::string& depthLabelText);
   void Hide() { ShowInfo("", "", ""); }
 };
 
 class PlacemarkInformationHUDController : public Component {
  public:
-  Ref<PlacemarkInfoController> InfoAbove, InfoUnder;
+  Ref<PlacemarkInfoController> PanelAboveCursor, PanelBelowCursor;
 
   void Init(const Ref<ICursorState>& cursorState, MeasurementSystem measurementSystem,
             DepthIndicatorsType depthIndicatorsType, CalloutState state);
-  void UpdateCursoreState(CalloutState state);  // chooses the panel that no bubble covers
+  void UpdateCursoreState(CalloutState state);  // chooses the panel above or below the cursor: no bubble may cover it
   void UpdateTranslateCursorInfo();
   void Show() const;
   void Hide() const;

@@ -18,15 +18,15 @@ void SceneHUDController::Hide() const { Object().Get<Canvas>()->SetEnabled(false
 void BuildSceneHUD(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
   auto& controller = root.Add<SceneHUDController>();
-  const auto addCorner = [&](const char* name, std::string_view icon, float side,
-                             void (SceneHUDController::*clicked)()) -> Button& {
+  const auto addCornerButton = [&](const char* name, std::string_view icon, float side,
+                                   void (SceneHUDController::*clicked)()) -> Button& {
     auto& button = AddIconButton(screen, name, icon, Background::Glass);
     RectOf(button.Object()).Place({side, 1}, Vector2(TOUCH_SIZE), {(1 - 2 * side) * SCREEN_SPACING, 0});
     button.Clicked.AddListener(&controller, clicked);
     return button;
   };
-  addCorner("MainMenu", ICON_MENU, 0, &SceneHUDController::MainMenuButtonClicked);
-  controller.MapButton = &addCorner("Map", ICON_MAP, 1, &SceneHUDController::MapButtonClicked);
+  addCornerButton("MainMenu", ICON_MENU, 0, &SceneHUDController::MainMenuButtonClicked);
+  controller.MapButton = &addCornerButton("Map", ICON_MAP, 1, &SceneHUDController::MapButtonClicked);
   controller.AccuracyIndicator = &AddAccuracyBubbles(screen);
   RectOf(controller.AccuracyIndicator->Object()).Place({0.5f, 1}, Vector2(0));
 }

@@ -15,9 +15,9 @@ class SceneHUDController : public Component {
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetAccuracyVisible(bool state) { AccuracyIndicator->SetAccuracyBubblesVisible(state); }
   void SetMeasurementAccuracyBubble(MeasurementSystem system) { AccuracyIndicator->SetMeasurementSystem(system); }
-  // Show() and Hide() change only the canvas. The accuracy is still updated while it is hidden.
+  // Hide() only disables the canvas, so the accuracy is still updated.
   void Show() const { Show(true); }
-  void ShowMenuButton() const { Show(false); }  // hides the map button, as there is no map before the sign-in
+  void ShowMenuButton() const { Show(false); }  // hides only the map button: there is no map before the sign-in
   void Hide() const;
   void MainMenuButtonClicked() { OnMainMenuRequested.Invoke(); }
   void MapButtonClicked() { OnMapRequested.Invoke(); }

@@ -15,7 +15,7 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
-  // Call it once. From then on, the button for tools shows how many recordings are not uploaded yet.
+  // Adds the number of recordings that are not uploaded yet to the button for tools. Call it once.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }

@@ -16,8 +16,8 @@ class InfoCard : public Component {
   Event<> EditRequested, DeletionConfirmed;
   Event<> OnPreviewClosed;  // raised when the sheet has slid out
 
-  Ref<UIAnimator> Animator;
-  Ref<SwipeEventHandler> Swipes;
+  Ref<UIAnimator> SheetAnimator;
+  Ref<SwipeEventHandler> SwipeHandler;
   Ref<AbstractSymbolController> Symbol;
   Ref<TextGraphic> PlacemarkId, PlacemarkLayer;
   Ref<ImageGraphic> PlacemarkColor, PlacemarkImage;
@@ -34,17 +34,17 @@ class InfoCard : public Component {
   void ClosePreview();
 
   static bool HasPermissions(const PlacemarkFullDataViewModel& model);
-  // Returns a date if the text is a time in milliseconds, otherwise the text itself. If it may also be another number,
-  // returns both.
-  static std::string ShownValue(const std::string& value);
+  // Formats an attribute's value: returns the date if the value is a timestamp in milliseconds, otherwise the value
+  // itself. Returns both if the value may be a timestamp or another number.
+  static std::string FormatValue(const std::string& value);
 
   void OnCreated() override;
 
  private:
   void ShowMenu(bool isShown);
-  void SetWidth();
+  void UpdateSheetWidth();
   void UpdateLayout();
-  void Expand();
+  void ExpandToFullScreen();
   void ShowDeletionDialogue();
   static Routine SlideOut(Ref<InfoCard> card);
   OccupiedArea TargetArea() const;

@@ -30,8 +30,8 @@ void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacement
 
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
-  if (_sending.IsInProgress() && placemarks)
-    placemarks->ReloadLayer(_placemark->SceneLayer);  // the change may be stored, but nothing will handle the response
+  // Reloads the layer if a change is still being sent, because nothing will handle the response.
+  if (_sending.IsInProgress() && placemarks) placemarks->ReloadLayer(_placemark->SceneLayer);
 }
 
 void MobileInfocardController::Initialize(
@@ -60,7 +60,7 @@ void MobileInfocardController::Enter(State state) {
   if (state == State::Exit) CloseInfocardRequested.Invoke();
 }
 
-FeatureLayerAddress MobileInfocardController::Layer() const {
+FeatureLayerAddress MobileInfocardController::LayerAddress() const {
   return {_placemark->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), _placemark->DataSourceSlug,
           _placemark->FeatureLayerConfigurationId};
 }
@@ -72,10 +72,10 @@ PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
 
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
   const PlacemarkRefPtr placemark = CurrentPlacemark();
-  const auto& scene = SingletonOf<ISceneReferenceFrame>();
+  const auto& referenceFrame = SingletonOf<ISceneReferenceFrame>();
   const ISurfacePointDetector& surface = placemark && placemark->IsAbsoluteElevation
-                                             ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
-                                             : scene.GetLandscape();
+                                             ? static_cast<const ISurfacePointDetector&>(referenceFrame.GetEllipsoid())
+                                             : referenceFrame.GetLandscape();
   const auto surfacePoint = surface.FindSurfacePoint(position);
   return surfacePoint ? position + UP * surfacePoint->y : position;
 }
@@ -83,20 +83,20 @@ Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position
 // ---- opening the form ----
 
 float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
-  const Vector3 camera = SkipY(MainCamera().Position());
+  const Vector3 cameraPosition = SkipY(MainCamera().Position());
   if (PlacedObjectType(*_placemark) == ObjectType::Point)
-    return glm::distance(camera, SkipY(placemark.Placemark().Position()));
+    return glm::distance(cameraPosition, SkipY(placemark.Placemark().Position()));
   float nearestDistance = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
       const Vector3 vertex =
           SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld({point.Latitude, point.Longitude});
-      nearestDistance = std::min(nearestDistance, glm::distance(camera, SkipY(vertex)));
+      nearestDistance = std::min(nearestDistance, glm::distance(cameraPosition, SkipY(vertex)));
     }
   return nearestDistance;
 }
 
-// Asks the user to go nearer to the object or, for a line, to one of its vertices. The form opens only near them.
+// Tells the user that the object is too far away for editing. For a line, its nearest vertex counts.
 void MobileInfocardController::NotifyTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
@@ -104,44 +104,45 @@ void MobileInfocardController::NotifyTooFar() const {
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // otherwise, the reload shows if the record was deleted
+  // If the placemark is not in the scene, LoadFormData() finds out whether the record was deleted.
+  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
     if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
   }
-  auto loading = AsTask(LoadFormData());
-  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
+  auto formDataTask = AsTask(LoadFormData());
+  formDataTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
     overlay = nullptr;
     OnFormDataLoaded(task);
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(formDataTask, *this);
 }
 
-// Loads the attributes' descriptions, and the current record: a colleague may have changed it since the card was
-// opened. Does not reload the record while this card is saving changes, as they are newer.
+// Loads the descriptions of the attributes, and reloads the record, which a colleague may have changed. While this card
+// is saving changes, the record is not reloaded, as the changes are newer.
 RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormData() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
+  const auto attributesTask = AsTask(facade.GetAttributesInfos(LayerAddress()));
   if (!_sending.IsInProgress()) {
-    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    RunCoroutine(reload, *this);
-    co_yield infos.Run();
-    const Until isReloaded{[reload] { return reload.IsCompleted(); }};
+    const auto reloadTask = AsTask(facade.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    RunCoroutine(reloadTask, *this);
+    co_yield attributesTask.Run();
+    const Until isReloaded{[reloadTask] { return reloadTask.IsCompleted(); }};
     co_yield isReloaded;
-    UpdateRecord(*reload.Result());
+    UpdateRecord(*reloadTask.Result());
   } else {
-    co_yield infos.Run();
+    co_yield attributesTask.Run();
   }
-  co_yield infos.Result();
+  co_yield attributesTask.Result();
 }
 
-void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
+void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& formDataTask) {
   try {
-    const JsonMap<AttributeInfoViewModel> infos = loading.Result();
+    const JsonMap<AttributeInfoViewModel> attributesInfos = formDataTask.Result();
     const PlacemarkRefPtr placemark = CurrentPlacemark();
     if (_state != State::Infocard) return;
     if (!placemark) return NotifyTooFar();
-    OpenForm(*placemark, infos);
+    OpenForm(*placemark, attributesInfos);
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();
   } catch (...) {
@@ -161,7 +162,7 @@ void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
   PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shownRecord, attributesInfos);
   Placement->Enable();
   Placement->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
-  _isSubmitted = false;
+  _isFormSubmitted = false;
   if (isBeingSaved) return;
   model.FullDataViewModel = _placemark;
   _existingObject.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
@@ -170,22 +171,22 @@ void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
     const PlacemarkRef& placemark, const PlacemarkFullPtr& shownRecord,
     const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
-  const std::vector<PointGeometry> points = PointsOf(shownRecord->Geometry);
-  if (points.empty())
+  const std::vector<PointGeometry> vertices = PointsOf(shownRecord->Geometry);
+  if (vertices.empty())
     throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
-  const bool isAbsolute = placemark.IsAbsoluteElevation;
-  const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
-  const PointGeometry& lastVertex = points.back();
+  const bool isHeightAbsolute = placemark.IsAbsoluteElevation;
+  const bool isExternalOnly = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
+  const PointGeometry& lastVertex = vertices.back();
   const auto* line = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
   const double altitude = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
   InitialData initialData{
-      {lastVertex.Latitude, lastVertex.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
+      {lastVertex.Latitude, lastVertex.Longitude, altitude}, isHeightAbsolute, isExternalOnly && isHeightAbsolute, {}};
   initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(
-      isAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
+      isHeightAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
 
-  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
-  newRecord->Geometry = CopyOf(shownRecord->Geometry);
-  PlacemarkInitializationViewModel model{.FullDataViewModel = newRecord,
+  const auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
+  recordCopy->Geometry = CopyOf(shownRecord->Geometry);
+  PlacemarkInitializationViewModel model{.FullDataViewModel = recordCopy,
                                          .AttributesInfos = attributesInfos,
                                          .HeaderText = _placemark->ValidateHeaderText(),
                                          .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
@@ -194,16 +195,16 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
                                          .CompanySlug = _placemark->CompanySlug,
                                          .DataSourceSlug = _placemark->DataSourceSlug,
                                          .InitialPointData = initialData,
-                                         .KeepsRecordedHeights = !isAbsolute,
+                                         .KeepsRecordedHeights = !isHeightAbsolute,
                                          .IsExistingObject = true};
-  if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  if (isExternalOnly) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   return model;
 }
 
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
-  const auto form = Placement->Content();
-  return !_isRecordDeleted && !(form && _existingObject->Matches(*form));
+  const auto formContent = Placement->Content();
+  return !_isRecordDeleted && !(formContent && _existingObject->Matches(*formContent));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
@@ -217,73 +218,74 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 
 // ---- closing the form ----
 
-// Saves the form's changes. If some cannot be saved, the form opens again, and the next attempt sends them.
+// Saves the form's changes. If some of them fail, the form opens again. The next tap on "Done" sends only the changes
+// that are not saved yet.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
-  if (!std::exchange(_isSubmitted, true) && _existingObject->Matches(dto))
+  if (!std::exchange(_isFormSubmitted, true) && _existingObject->Matches(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
   _sending.Send({.Begin = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
-                 .OnStored = [this] { CloseIfAllIsStored(); },
-                 .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReloadLayer(); }});
+                 .OnStored = [this] { CloseCardIfAllIsSaved(); },
+                 .ReopenForm = [this] { ShowCardAgain(); },
+                 .OnStale = [this] { ReloadLayerAndRecord(); }});
 }
 
-// Closes the card if the open form has no unsaved changes. After a late response, the user may have changed the form
-// again, closed it, or opened it anew. In these cases, the card stays open.
-void MobileInfocardController::CloseIfAllIsStored() {
+// Called when all changes are saved. Closes the card, unless the user has closed, reopened or changed the form since.
+void MobileInfocardController::CloseCardIfAllIsSaved() {
   if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
-  const auto form = Placement->Content();
-  if (_isSubmitted && form && _existingObject->Matches(*form)) Enter(State::Exit);
+  const auto formContent = Placement->Content();
+  if (_isFormSubmitted && formContent && _existingObject->Matches(*formContent)) Enter(State::Exit);
 }
 
-// Shows the form again if it is open. If the user has already returned to the record's values, shows these instead.
-void MobileInfocardController::ReopenForm() {
+// Called after a failure or a timeout. Shows the form again if it is open, otherwise the record.
+void MobileInfocardController::ShowCardAgain() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;
   Placement->Enable();
   CancelButton->Object().SetActive(true);
 }
 
-// Reloads the record and its layer.
-void MobileInfocardController::ReloadLayer() {
+void MobileInfocardController::ReloadLayerAndRecord() {
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
-  _recheckRoutine.Stop();
-  _recheckRoutine = StartRoutine(RecheckRecord());
+  _recordReloadRoutine.Stop();
+  _recordReloadRoutine = StartRoutine(ReloadRecordRepeatedly());
 }
 
-// Reloads the record several times, as the server may store a change late. Ignores responses while a change is sent.
-Routine MobileInfocardController::RecheckRecord() {
+// Reloads the record several times, as the server may store a change late. Ignores the record while changes are being
+// sent.
+Routine MobileInfocardController::ReloadRecordRepeatedly() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    co_yield reload.Run();
+    const auto reloadTask = AsTask(facade.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    co_yield reloadTask.Run();
     if (_sending.IsInProgress()) continue;
-    if (IsRecordDeleted(reload.Exception())) {
-      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : reload.Exception();
+    if (IsRecordDeleted(reloadTask.Exception())) {
+      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : reloadTask.Exception();
       ReportOutcome(failureToReport, "SystemMessages/placemark_deletion_success", "");
       OnRecordDeleted();
       co_return;
     }
-    if (reload.IsFaulted()) continue;
+    if (reloadTask.IsFaulted()) continue;
     const std::vector<KeyValue> shownRows = _placemark->DescriptionData;
-    UpdateRecord(*reload.Result());
+    UpdateRecord(*reloadTask.Result());
     if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
       Preview->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
-    const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have removed an attribute
-    co_yield infos.Run();
+    // An administrator may have removed an attribute, so the form must be updated, too.
+    const auto attributesTask = AsTask(facade.GetAttributesInfos(LayerAddress()));
+    co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
-    if (isFormOpen && !infos.IsFaulted()) Placement->UpdateAttributes(infos.Result(), *_placemark);
+    if (isFormOpen && !attributesTask.IsFaulted()) Placement->UpdateAttributes(attributesTask.Result(), *_placemark);
   }
 }
 
-// Called if the server no longer has the record. An open form stays, so that the user's input is not lost.
+// Called if the server no longer has the record. An open form stays open, so that the user's input is not lost.
 void MobileInfocardController::OnRecordDeleted() {
-  RemoveFromScene();
+  RemovePlacemarkFromScene();
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
   _isRecordDeleted = _state == State::Adjustment;
   if (!_isRecordDeleted) Enter(State::Exit);
@@ -302,21 +304,22 @@ void MobileInfocardController::DeletePlacemark() {
   Preview->DisableInfocard();
   _sending.Send({.Begin =
                      [this] {
-                       return _sending.ReportOutcomeOf(DeleteFromServer(), "SystemMessages/placemark_deletion_success",
+                       return _sending.ReportOutcomeOf(DeleteRecordFromServer(),
+                                                       "SystemMessages/placemark_deletion_success",
                                                        "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
-                 .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReloadLayer(); }});
+                 .ReopenForm = [this] { ShowCardAgain(); },
+                 .OnStale = [this] { ReloadLayerAndRecord(); }});
 }
 
-Routine MobileInfocardController::DeleteFromServer() {
-  const Routine deleting = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(Layer(), _placemark->Id);
-  co_yield deleting;
-  RemoveFromScene();
+Routine MobileInfocardController::DeleteRecordFromServer() {
+  const Routine deletionRoutine = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(LayerAddress(), _placemark->Id);
+  co_yield deletionRoutine;
+  RemovePlacemarkFromScene();
 }
 
-void MobileInfocardController::RemoveFromScene() {
+void MobileInfocardController::RemovePlacemarkFromScene() {
   DeletePlacemarkEvent.Invoke(_placemark->DataSourceId, _placemark->Id);
   if (const PlacemarkRefPtr placemark = CurrentPlacemark())
     SingletonOf<IPlacemarksManager>().DeletePlacemark(*placemark);

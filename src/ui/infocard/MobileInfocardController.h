@@ -10,7 +10,7 @@ namespace plom {
 
 class MobileInfocardController : public Component {
  public:
-  static constexpr float MAX_INTERACTION_DISTANCE = 20;  // metres from the object that the user wants to edit
+  static constexpr float MAX_INTERACTION_DISTANCE = 20;  // metres; objects farther away cannot be edited
 
   enum class State { Infocard, Adjustment, Exit };
 
@@ -27,7 +27,7 @@ class MobileInfocardController : public Component {
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   bool isPermissionsVisible);
   State CurrentState() const { return _state; }
-  // True if the form is open, or if changes are still being saved.
+  // True while the form is open, and while the card is sending changes or a deletion.
   bool IsBeingChanged() const {
     return _state == State::Adjustment || (_state == State::Infocard && _sending.IsInProgress());
   }
@@ -35,7 +35,8 @@ class MobileInfocardController : public Component {
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
   void DeletePlacemark();
-  // Adds the height of the surface from which the placemark's heights are measured: the ellipsoid or the terrain.
+  // Returns the position, raised by the height of the surface at this place. The surface is the ellipsoid or the
+  // terrain, depending on the placemark's heights.
   Vector3 GetPointRelatedSurface(const Vector3& position) const;
 
   void OnCreated() override;
@@ -44,27 +45,27 @@ class MobileInfocardController : public Component {
 
  private:
   void Enter(State state);
-  void ReopenForm();
+  void ShowCardAgain();
   PlacemarkRefPtr CurrentPlacemark() const;  // null if it is not in the scene
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   void NotifyTooFar() const;
-  FeatureLayerAddress Layer() const;
+  FeatureLayerAddress LayerAddress() const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> LoadFormData();
-  void OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading);
+  void OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& formDataTask);
   void OpenForm(const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
   PlacemarkInitializationViewModel CreateInitializationModel(
       const PlacemarkRef& placemark, const PlacemarkFullPtr& shownRecord,
       const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
   bool HasUnsavedChanges() const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
-  void CloseIfAllIsStored();
-  void ReloadLayer();
-  Routine RecheckRecord();
+  void CloseCardIfAllIsSaved();
+  void ReloadLayerAndRecord();
+  Routine ReloadRecordRepeatedly();
   void OnRecordDeleted();
-  void RemoveFromScene();
+  void RemovePlacemarkFromScene();
   void UpdateRecord(const PlacemarkFullDataViewModel& record);
-  Routine DeleteFromServer();
+  Routine DeleteRecordFromServer();
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
   State _state = State::Infocard;
@@ -74,10 +75,10 @@ class MobileInfocardController : public Component {
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   std::optional<ExistingObject> _existingObject;  // empty until the form is opened for the first time
   PlacemarkCreationDto _submittedForm;            // the form's content when the user last pressed "Done"
-  bool _isSubmitted = false;                      // the user has pressed "Done" since the form was opened
+  bool _isFormSubmitted = false;                  // the user has pressed "Done" since the form was opened
   bool _isRecordDeleted = false;                  // the record was deleted while the form was open
-  bool _isDeletionRequested = false;              // this user has requested the deletion, not a colleague
-  RoutineHandle _recheckRoutine;
+  bool _isDeletionRequested = false;              // this user has confirmed the deletion of the record
+  RoutineHandle _recordReloadRoutine;
   Sending _sending{*this};
 };
 

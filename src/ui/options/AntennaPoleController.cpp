@@ -7,8 +7,8 @@ namespace plom {
 
 void AntennaPoleController::Init(const ElevationPole& pole, bool isExternalOnlyGnss) {
   _pole = pole;
-  PoleEnableToggle->SetOnSilently(pole.IsEnabled);
-  PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::OnPoleToggled);
+  PoleToggle->SetOnSilently(pole.IsEnabled);
+  PoleToggle->ValueChanged.AddListener(this, &AntennaPoleController::OnPoleToggled);
   HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::OnHeightTyped);
   UpdateItemsActivity(isExternalOnlyGnss);
   HeightInputField->SetTextSilently(HeightText());
@@ -21,8 +21,8 @@ void AntennaPoleController::OnPoleToggled(bool isEnabled) {
 }
 
 void AntennaPoleController::OnHeightTyped(const std::string& text) {
-  // Ignores an unchanged text: it shows the height rounded to centimetres, so parsing it would change the exact height.
-  // The event would also reset other options.
+  // Ignores an unchanged text. It is rounded to centimetres, so parsing it would change the stored height. Besides,
+  // OnElevationPoleChanged resets the options for the height correction.
   const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
   if (height) _pole.Height = *height / 100;
   HeightInputField->SetTextSilently(HeightText());
@@ -31,14 +31,14 @@ void AntennaPoleController::OnHeightTyped(const std::string& text) {
 
 void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
   _isInteractable = isInteractable;
-  SetRowActive(PoleEnableToggle->Object(), isInteractable);
+  SetRowActive(PoleToggle->Object(), isInteractable);
   SetRowActive(*HeightInputField->Object().Parent(), isInteractable && _pole.IsEnabled);
 }
 
 std::string AntennaPoleController::HeightText() const { return Format("{0:F0} cm", _pole.Height * 100); }
 
 std::optional<float> AntennaPoleController::GetHeight(std::string text) {
-  const auto height = ReadTypedNumber(std::move(text), "cm");
+  const auto height = ParseTypedNumber(std::move(text), "cm");
   if (!height) return {};
   return std::clamp(static_cast<float>(*height), 0.0f, MAX_POLE_HEIGTH);
 }
@@ -55,7 +55,7 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   field.SelectsAllOnFocus = true;
   RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   auto& editor = row.Add<AntennaPoleController>();
-  editor.PoleEnableToggle = &toggle;
+  editor.PoleToggle = &toggle;
   editor.HeightInputField = &field;
   return editor;
 }

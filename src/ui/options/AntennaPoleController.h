@@ -11,7 +11,7 @@ class AntennaPoleController : public Component {
  public:
   static constexpr float MAX_POLE_HEIGTH = 1000;  // centimetres
   ElevationPoleChangedEvent OnElevationPoleChanged;
-  Ref<Toggle> PoleEnableToggle;
+  Ref<Toggle> PoleToggle;
   Ref<InputField> HeightInputField;
 
   void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // call it once

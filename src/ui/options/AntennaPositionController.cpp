@@ -18,24 +18,25 @@ constexpr std::array<Colour, 3> AXIS_COLOURS{{{0.8f, 0.25f, 0.2f, 1}, {0.2f, 0.6
 constexpr float AXIS_LENGTH = 140;  // canvas units, in the diagram
 
 // Convert between the axes of the stored options and those of the editor.
-Vector3 ToEditor(const Vector3& inOptions) { return {-inOptions.x, -inOptions.z, inOptions.y}; }
-Vector3 ToOptions(const Vector3& inEditor) { return {-inEditor.x, inEditor.z, -inEditor.y}; }
+Vector3 ToEditorAxes(const Vector3& storedOffset) { return {-storedOffset.x, -storedOffset.z, storedOffset.y}; }
+Vector3 ToStoredAxes(const Vector3& editorOffset) { return {-editorOffset.x, editorOffset.z, -editorOffset.y}; }
 
 std::string LengthText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric ? NumberForUser(metres * 100, "0.0") + " CM"
                                              : NumberForUser(MeterToFeetConverter(metres), "0.0") + " '";
 }
 
-AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
-  constexpr float HEIGHT = 150, DOT_SIZE = 14;
-  constexpr std::array<float, 3> ROTATIONS{-90, -45, 0};  // degrees, in the diagram: sideways, into the picture, up
+AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
+  constexpr float DIAGRAM_HEIGHT = 150, DOT_SIZE = 14;
+  // Degrees. In the diagram, the axes point to the side, forwards and up.
+  constexpr std::array<float, 3> AXIS_ROTATIONS{-90, -45, 0};
   SceneObject& area = AddRectangle(list, "Diagram");
-  RectOf(area).SetSizeDelta({0, HEIGHT});
+  RectOf(area).SetSizeDelta({0, DIAGRAM_HEIGHT});
   auto& diagram = area.Add<AntennaCoordinatesSystemController>();
-  for (std::size_t i = 0; i < ROTATIONS.size(); ++i) {
+  for (std::size_t i = 0; i < AXIS_ROTATIONS.size(); ++i) {
     SceneObject& axis = AddRectangle(area, "Axis");
     RectOf(axis).SetSizeDelta({2, AXIS_LENGTH});
-    axis.SetLocalEuler({0, 0, ROTATIONS[i]});
+    axis.SetLocalEuler({0, 0, AXIS_ROTATIONS[i]});
     auto& line = axis.Add<ImageGraphic>();
     line.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
     line.IsHittable = false;
@@ -43,20 +44,20 @@ AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
     dot.SetSprite(DiscSprite());
     dot.IsHittable = false;
     RectOf(dot.Object()).SetSizeDelta(Vector2(DOT_SIZE));
-    diagram.Dots[i] = &RectOf(dot.Object());
+    diagram.AxisDots[i] = &RectOf(dot.Object());
   }
   return diagram;
 }
 
 AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
-  constexpr float THICKNESS = 6, HANDLE_SIZE = 24, ARROW_SIZE = 18, ARROWS_WIDTH = 80;
+  constexpr float BAR_THICKNESS = 6, HANDLE_SIZE = 24, ARROW_SIZE = 18, ARROWS_WIDTH = 80;
   auto& area = AddImage(row, "Slider", CLEAR);
   RectOf(area.Object()).Stretch(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
   const auto addBar = [&](const char* name, Colour tint) -> RectTransform& {
     auto& bar = AddImage(area.Object(), name, tint);
-    bar.SetSprite(RoundedSprite(THICKNESS / 2));
+    bar.SetSprite(RoundedSprite(BAR_THICKNESS / 2));
     bar.IsHittable = false;
-    return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, THICKNESS});
+    return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, BAR_THICKNESS});
   };
   addBar("Track", LINE_COLOUR);
   auto& slider = area.Object().Add<AntennaSliderController>();
@@ -86,40 +87,43 @@ void AntennaSliderController::OnFirstFrame() {
 
 void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
   const Vector2 movement = pointer.Position - _dragStart;
-  const Rectangle track = RectOf(Object()).ScreenRectangle();
-  if (!_isHorizontalDrag && glm::length(movement) < track.Size().y / 8) return;  // too short to know the direction
+  const Rectangle sliderRectangle = RectOf(Object()).ScreenRectangle();
+  // The direction of a drag is clear only after a short distance.
+  if (!_isHorizontalDrag && glm::length(movement) < sliderRectangle.Size().y / 8) return;
   if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(movement.x) > std::abs(movement.y);
-  if (*_isHorizontalDrag) SetValue(_value + (pointer.Position.x - pointer.Previous.x) / (track.Size().x / 2));
+  if (*_isHorizontalDrag) SetValue(_value + (pointer.Position.x - pointer.Previous.x) / (sliderRectangle.Size().x / 2));
 }
 
-void AntennaSliderController::SetValue(float share) { SliderValueChandedEvent.Invoke(std::clamp(share, -1.0f, 1.0f)); }
+void AntennaSliderController::SetValue(float relativeOffset) {
+  SliderValueChandedEvent.Invoke(std::clamp(relativeOffset, -1.0f, 1.0f));
+}
 
-void AntennaSliderController::Show(float share, std::string text) {
-  _value = share;
-  const float place = (1 + share) / 2;
-  Bar->SetAnchors({std::min(place, 0.5f), 0.5f}, {std::max(place, 0.5f), 0.5f});
-  Handle->SetAnchors({place, 0.5f}, {place, 0.5f});
-  Arrows->SetActive(share == 0);
+void AntennaSliderController::Show(float relativeOffset, std::string text) {
+  _value = relativeOffset;
+  const float handlePosition = (1 + relativeOffset) / 2;
+  Bar->SetAnchors({std::min(handlePosition, 0.5f), 0.5f}, {std::max(handlePosition, 0.5f), 0.5f});
+  Handle->SetAnchors({handlePosition, 0.5f}, {handlePosition, 0.5f});
+  Arrows->SetActive(relativeOffset == 0);
   ValueText->SetText(std::move(text));
 }
 
 void AntennaCoordinatesSystemController::SetOffset(const Vector3& metres) const {
   for (int i = 0; i < 3; ++i)
-    Dots[i]->SetAnchoredPosition({0, AXIS_LENGTH / 2 * metres[i] / AntennaPositionController::MAX_OFFSETS[i]});
+    AxisDots[i]->SetAnchoredPosition({0, AXIS_LENGTH / 2 * metres[i] / AntennaPositionController::MAX_OFFSETS[i]});
 }
 
 void AntennaPositionController::Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem,
                                      bool isExternalOnlyGnss) {
   _measurementSystem = measurementSystem;
-  _placement = offset.AntennaPlacement;
-  _offsets = DEFAULT_OFFSETS;
-  Offset() = ToEditor(offset.Offset);
-  for (std::size_t i = 0; i < PositionButtons.size(); ++i)
-    PositionButtons[i]->Clicked.AddListener(this, [this, i] { UpdateStateButton(static_cast<AntennaPlacement>(i)); });
+  _selectedPlacement = offset.AntennaPlacement;
+  _offsetsByPlacement = DEFAULT_OFFSETS;
+  Offset() = ToEditorAxes(offset.Offset);
+  for (std::size_t i = 0; i < PlacementButtons.size(); ++i)
+    PlacementButtons[i]->Clicked.AddListener(this, [this, i] { UpdateStateButton(static_cast<AntennaPlacement>(i)); });
   Show();
   for (std::size_t axis = 0; axis < AxisSliders.size(); ++axis)
     AxisSliders[axis]->SliderValueChandedEvent.AddListener(
-        this, [this, axis](float share) { UpdateAntennaOffset(axis, share); });
+        this, [this, axis](float relativeOffset) { UpdateAntennaOffset(axis, relativeOffset); });
   UpdateItemsActivity(isExternalOnlyGnss);
 }
 
@@ -134,25 +138,25 @@ void AntennaPositionController::UpdateItemsActivity(bool isActive) {
 }
 
 AntennaPositionOffset AntennaPositionController::GetAntennaPositionOffset() const {
-  return {ToOptions(Offset()), _placement};
+  return {ToStoredAxes(Offset()), _selectedPlacement};
 }
 
 void AntennaPositionController::UpdateStateButton(AntennaPlacement placement) {
-  _placement = placement;
+  _selectedPlacement = placement;
   Show();
   OnAntennaPositionOffsetEvent.Invoke(GetAntennaPositionOffset());
 }
 
-void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float share) {
-  Offset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * share;
+void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float relativeOffset) {
+  Offset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * relativeOffset;
   Show();
   OnAntennaPositionOffsetEvent.Invoke(GetAntennaPositionOffset());
 }
 
 void AntennaPositionController::Show() {
-  for (std::size_t i = 0; i < PositionButtons.size(); ++i) {
-    const bool isSelected = i == static_cast<std::size_t>(_placement);
-    SceneObject& button = PositionButtons[i]->Object();
+  for (std::size_t i = 0; i < PlacementButtons.size(); ++i) {
+    const bool isSelected = i == static_cast<std::size_t>(_selectedPlacement);
+    SceneObject& button = PlacementButtons[i]->Object();
     button.Get<ImageGraphic>()->SetTint(isSelected ? SELECTED_COLOUR : FIELD_COLOUR);
     button.FindChild("Tick")->SetActive(isSelected);
     TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
@@ -166,35 +170,37 @@ void AntennaPositionController::Show() {
 }
 
 AntennaPositionController& AddAntennaEditor(SceneObject& list) {
-  constexpr std::array<const char*, 7> PLACES{"Pole",       "ShoulderPole", "Head", "Shoulder",
-                                              "NearDevice", "VestPocket",   "Belt"};
-  constexpr std::array<const char*, 3> AXES{"AxisX", "AxisY", "AxisZ"};
+  constexpr std::array<const char*, 7> PLACEMENT_NAMES{"Pole",       "ShoulderPole", "Head", "Shoulder",
+                                                       "NearDevice", "VestPocket",   "Belt"};
+  constexpr std::array<const char*, 3> AXIS_NAMES{"AxisX", "AxisY", "AxisZ"};
   constexpr float VALUE_WIDTH = 90;
   SceneObject& area = AddRectangle(list, "Antenna");
   area.Add<ListLayout>().Spacing = SCREEN_SPACING;
   auto& editor = area.Add<AntennaPositionController>();
   AddText(area, "Title", Localise("OptionsMenu/Antenna"), FormatOf(TextRole::Heading));
-  SceneObject& places = AddRectangle(area, "Places");
-  auto& grid = places.Add<GridLayout>();
-  grid.CellSize = {104, TOUCH_SIZE};
-  grid.StretchesCells = true;
-  grid.Spacing = Vector2(SCREEN_SPACING);
-  for (std::size_t i = 0; i < PLACES.size(); ++i) {
-    auto& button = AddAction(places, PLACES[i], Localise(std::string("OptionsMenu/") + PLACES[i]), ButtonRole::Other);
+  SceneObject& placementGrid = AddRectangle(area, "Places");
+  auto& gridLayout = placementGrid.Add<GridLayout>();
+  gridLayout.CellSize = {104, TOUCH_SIZE};
+  gridLayout.StretchesCells = true;
+  gridLayout.Spacing = Vector2(SCREEN_SPACING);
+  for (std::size_t i = 0; i < PLACEMENT_NAMES.size(); ++i) {
+    auto& button = AddAction(placementGrid, PLACEMENT_NAMES[i],
+                             Localise(std::string("OptionsMenu/") + PLACEMENT_NAMES[i]), ButtonRole::Other);
     RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).Stretch(2, 0, 2, 0);
     RectOf(AddIcon(button.Object(), "Tick", ICON_TICK, ACCENT_COLOUR).Object()).Place({1, 1}, Vector2(16), {-2, -2});
-    editor.PositionButtons[i] = &button;
+    editor.PlacementButtons[i] = &button;
   }
-  editor.CoordinateSystem = &AddDiagram(area);
-  for (std::size_t i = 0; i < AXES.size(); ++i) {
-    SceneObject& row = AddRectangle(area, AXES[i]);
+  editor.CoordinateSystem = &AddOffsetDiagram(area);
+  for (std::size_t i = 0; i < AXIS_NAMES.size(); ++i) {
+    SceneObject& row = AddRectangle(area, AXIS_NAMES[i]);
     RectOf(row).SetSizeDelta({0, TOUCH_SIZE + 18});
-    auto& caption = AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXES[i]), FormatOf(TextRole::Note));
+    auto& caption =
+        AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXIS_NAMES[i]), FormatOf(TextRole::Note));
     RectOf(caption.Object()).Stretch(0, TOUCH_SIZE, VALUE_WIDTH, 0);
-    auto& value = AddText(row, "Value", "", FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Right));
-    RectOf(value.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);
+    auto& valueText = AddText(row, "Value", "", FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Right));
+    RectOf(valueText.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);
     editor.AxisSliders[i] = &AddAxisSlider(row, AXIS_COLOURS[i]);
-    editor.AxisSliders[i]->ValueText = &value;
+    editor.AxisSliders[i]->ValueText = &valueText;
   }
   return editor;
 }

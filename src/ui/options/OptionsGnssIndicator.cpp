@@ -26,10 +26,10 @@ void OptionsGnssIndicator::EnableAccuracyIndicator(AccuracyIndicator indicator) 
 
 OptionsGnssIndicator& AddGnssIndicator(SceneObject& row) {
   const auto addIcon = [&](const char* name, std::string_view icon, Colour colour) {
-    auto& picture = AddIcon(row, name, icon, colour);
-    RectOf(picture.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
-    picture.Object().SetActive(false);
-    return Ref<SceneObject>(&picture.Object());
+    auto& iconImage = AddIcon(row, name, icon, colour);
+    RectOf(iconImage.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
+    iconImage.Object().SetActive(false);
+    return Ref<SceneObject>(&iconImage.Object());
   };
   auto& indicator = row.Add<OptionsGnssIndicator>();
   indicator.NormalIndicator = addIcon("Receiver", ICON_TICK, GOOD_COLOUR);

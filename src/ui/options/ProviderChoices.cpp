@@ -2,18 +2,18 @@
 
 namespace plom {
 
-ProviderChoices::ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom)
-    : _names(std::move(builtIn)), _firstCustomIndex(static_cast<int>(_names.size())) {
-  for (const auto& [id, name] : custom)
+ProviderChoices::ProviderChoices(Choices builtInChoices, const JsonMap<std::string>& customNames)
+    : _allChoices(std::move(builtInChoices)), _firstCustomIndex(static_cast<int>(_allChoices.size())) {
+  for (const auto& [id, name] : customNames)
     if (const auto guid = Guid::Parse(id)) {
-      _names.emplace_back(name, static_cast<int>(_names.size()));
+      _allChoices.emplace_back(name, static_cast<int>(_allChoices.size()));
       _customIds.push_back(*guid);
     }
 }
 
-int ProviderChoices::IndexOf(int builtIn, const std::optional<Guid>& custom) const {
-  const auto id = custom ? std::ranges::find(_customIds, *custom) : _customIds.end();
-  return id == _customIds.end() ? builtIn : _firstCustomIndex + static_cast<int>(id - _customIds.begin());
+int ProviderChoices::IndexOf(int builtInIndex, const std::optional<Guid>& customProvider) const {
+  const auto id = customProvider ? std::ranges::find(_customIds, *customProvider) : _customIds.end();
+  return id == _customIds.end() ? builtInIndex : _firstCustomIndex + static_cast<int>(id - _customIds.begin());
 }
 
 std::optional<Guid> ProviderChoices::CustomProviderAt(int index) const {

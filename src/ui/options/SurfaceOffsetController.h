@@ -1,5 +1,5 @@
-// Moves the scene up or down relative to the terrain. The user drags a scale or types a number. A double tap resets the
-// offset to 0. The scene follows at once.
+// Edits the surface offset: how far objects with an absolute height are lowered relative to the terrain. The user drags
+// a scale or types a number. A double tap resets the offset to 0. The scene changes at once.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -10,7 +10,7 @@ namespace plom {
 
 class SurfaceOffsetController : public Component {
  public:
-  static constexpr float OFFSET_THRESHOLD = 10;  // in the shown unit: from here on, values have one decimal
+  static constexpr float OFFSET_THRESHOLD = 10;  // metres or inches, as shown; larger offsets have one decimal
   Event<> OnSurfaceOffsetClosedEvent;            // raised when the screen closes; its owner must destroy it
 
   Ref<AdjustmentCalibrationSliderController> Slider;

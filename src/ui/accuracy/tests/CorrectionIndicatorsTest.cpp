@@ -25,39 +25,39 @@ class CorrectionIndicatorsTest : public PlomTest {
     auto& controller = Canvas->Add<CorrectionIndicatorsController>();
     controller.PositionIndicator = AddIndicator();
     controller.DirectionIndicator = AddIndicator();
-    controller.HeightIndicator = Height = AddIndicator();
-    controller.Initialize(Wrapper);
+    controller.HeightIndicator = HeightIndicator = AddIndicator();
+    controller.Initialize(CorrectionEvents);
   }
   Ref<CorrectionIndicator> AddIndicator() {
     auto& image = AddImage(*Canvas, "lamp");
     auto& indicator = image.Object().Add<CorrectionIndicator>();
-    indicator.Indicator = &image;
+    indicator.LampImage = &image;
     return &indicator;
   }
 
   const std::shared_ptr<IdleCorrectors> Correctors = std::make_shared<IdleCorrectors>();
-  LocationCorrectorsOrchestratorWrapper Wrapper{Correctors};
+  LocationCorrectorsOrchestratorWrapper CorrectionEvents{Correctors};
   Ref<SceneObject> Canvas;
-  Ref<CorrectionIndicator> Height;
+  Ref<CorrectionIndicator> HeightIndicator;
 };
 
 // An indicator lights up for one second. Another correction during this time does not change its colour.
-TEST_F(CorrectionIndicatorsTest, HeightIndicatorKeepsItsFirstColour) {
+TEST_F(CorrectionIndicatorsTest, LitHeightIndicatorKeepsItsColour) {
   const auto& controller = *Canvas->Get<CorrectionIndicatorsController>();
-  int corrections = 0;
-  const auto subscription = Wrapper.OnCorrection.Subscribe([&] { ++corrections; });
+  int correctionCount = 0;
+  const auto subscription = CorrectionEvents.OnCorrection.Subscribe([&] { ++correctionCount; });
   Correctors->OnArHeightCorrected.Invoke(1.5f);
   Rig.Wait(0.5);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(Height->Indicator->Tint(), controller.ArHeightIndicationColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), controller.ArHeightIndicationColor);
   Rig.Wait(0.6);
-  EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(Height->Indicator->Tint(), controller.GnssHeightIndicationColor);
-  EXPECT_EQ(corrections, 3);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), controller.GnssHeightIndicationColor);
+  EXPECT_EQ(correctionCount, 3);
 
   Canvas->SetActive(false);
-  EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
 }
 
 }  // namespace

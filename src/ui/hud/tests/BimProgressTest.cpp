@@ -11,16 +11,18 @@ class BimProgressTest : public PlomTest {
  protected:
   BimProgressTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    const auto toasts = SceneObject::Create("Notifications");
-    UseScreenUnits(toasts->Add<Canvas>());
-    BuildNotificationArea(AddRectangle(*toasts, "Area"));
-    Manager = &Owner->Object().Add<BimLoadProgressManager>();
-    Manager->OnShowDetailsRequested.AddListener(Owner.Get(), [this] { Manager->ShowProgressDetails(); });
-    Manager->OnHideDetailsRequested.AddListener(Owner.Get(), [this] { Manager->HideProgressDetails(); });
+    const auto notifications = SceneObject::Create("Notifications");
+    UseScreenUnits(notifications->Add<Canvas>());
+    BuildNotificationArea(AddRectangle(*notifications, "Area"));
+    ProgressManager = &Owner->Object().Add<BimLoadProgressManager>();
+    ProgressManager->OnShowDetailsRequested.AddListener(Owner.Get(),
+                                                        [this] { ProgressManager->ShowProgressDetails(); });
+    ProgressManager->OnHideDetailsRequested.AddListener(Owner.Get(),
+                                                        [this] { ProgressManager->HideProgressDetails(); });
   }
   BimDataProgressTrackerPtr StartLoad() {
     const auto tracker = std::make_shared<BimDataProgressTracker>(Hub);
-    Manager->SetupNewProgress(tracker);
+    ProgressManager->SetupNewProgress(tracker);
     return tracker;
   }
   BimSourceProgressTrackerPtr AddSource(BimDataProgressTracker& tracker, const std::string& slug) {
@@ -28,13 +30,13 @@ class BimProgressTest : public PlomTest {
     nodes[0].CompositeId = slug;
     return tracker.CreateSourceTracker({.Slug = slug, .Type = BimSourceType::Bim360}, nodes);
   }
-  static BimProgressDetailsController* Details() { return FindComponent<BimProgressDetailsController>(); }
-  static std::string StateOf(const std::string& slug) {
+  static BimProgressDetailsController* FindDetailsPanel() { return FindComponent<BimProgressDetailsController>(); }
+  static std::string StateOfSource(const std::string& slug) {
     return FindObject(slug)->Get<BimDataSourceProgressController>()->StateText->Text();
   }
 
   const std::shared_ptr<MessageHub> Hub = std::make_shared<MessageHub>();
-  Ref<BimLoadProgressManager> Manager;
+  Ref<BimLoadProgressManager> ProgressManager;
 };
 
 TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
@@ -46,71 +48,71 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   tracker->CompleteSetup();
   Wait(0.7);
   ASSERT_NE(FindObject("BimProgressBar"), nullptr);
-  EXPECT_EQ(Details(), nullptr);
+  EXPECT_EQ(FindDetailsPanel(), nullptr);
   FindObject("BimProgressBar")->Get<Button>()->Click();
-  ASSERT_NE(Details(), nullptr);
+  ASSERT_NE(FindDetailsPanel(), nullptr);
   Wait(0.7);
-  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // in landscape, it would cover the details
+  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // the bar is hidden while the details are open
 
-  EXPECT_EQ(StateOf("doors"), "Downloading");
+  EXPECT_EQ(StateOfSource("doors"), "Downloading");
   doors->TrackNodeLoadProgress("doors", 0.5f);
   EXPECT_EQ(FindObject("doors")->Get<BimDataSourceProgressController>()->ProgressImage->FillAmount(), 0.5f);
   doors->TrackNodeLoadProgress("doors", 1);
-  EXPECT_EQ(StateOf("doors"), "Preparing");
+  EXPECT_EQ(StateOfSource("doors"), "Preparing");
   doors->ForceComplete("doors");
-  EXPECT_EQ(StateOf("doors"), "Done");
+  EXPECT_EQ(StateOfSource("doors"), "Done");
   walls->ReportIssue("walls");
-  EXPECT_EQ(StateOf("walls"), "Some parts could not be loaded");
+  EXPECT_EQ(StateOfSource("walls"), "Some parts could not be loaded");
   FindObject("roof")->Get<BimDataSourceProgressController>()->IconButton->Click();
-  EXPECT_EQ(StateOf("roof"), "Cancelled");
+  EXPECT_EQ(StateOfSource("roof"), "Cancelled");
 
   EXPECT_TRUE(tracker->IsCompleted());
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
-  ASSERT_NE(Details(), nullptr);  // the details stay open, as the user may still read them
-  Details()->OnMenuHideRequest.Invoke();
+  ASSERT_NE(FindDetailsPanel(), nullptr);  // the details stay open, as the user may still read them
+  FindDetailsPanel()->OnMenuHideRequest.Invoke();
   Wait(0.7);
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
-// While the details are open, the other screens are closed. They open again only after OnHideDetailsRequested.
+// When the details open, the application closes other screens. It opens them again only after OnHideDetailsRequested.
 TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
-  int closed = 0;
-  Manager->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++closed; });
-  for (const bool wereOpened : {false, true}) {
+  int hideRequestCount = 0;
+  ProgressManager->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++hideRequestCount; });
+  for (const bool wereDetailsOpened : {false, true}) {
     const auto tracker = StartLoad();
     const auto doors = AddSource(*tracker, "doors");
     tracker->CompleteSetup();
-    if (wereOpened) Manager->ShowProgressDetails(), Manager->HideProgressDetails();
+    if (wereDetailsOpened) ProgressManager->ShowProgressDetails(), ProgressManager->HideProgressDetails();
     doors->ForceComplete("doors");
     Wait(0.7);
-    EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereOpened;
+    EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereDetailsOpened;
   }
-  EXPECT_EQ(closed, 0);
-  Manager->ShowProgressDetails();  // as if the user had tapped the bar just before the loading ended
-  EXPECT_EQ(closed, 1);
+  EXPECT_EQ(hideRequestCount, 0);
+  ProgressManager->ShowProgressDetails();  // as if the user had tapped the bar just before the loading ended
+  EXPECT_EQ(hideRequestCount, 1);
 }
 
 TEST_F(BimProgressTest, DetailsShowOnlyNewestLoad) {
   const auto oldLoad = StartLoad();
   const auto doors = AddSource(*oldLoad, "doors");
-  Manager->ShowProgressDetails();
+  ProgressManager->ShowProgressDetails();
   const auto newLoad = StartLoad();
   AddSource(*newLoad, "walls");
   Wait(0.7);
-  EXPECT_TRUE(Details() && Details()->IsShown());
+  EXPECT_TRUE(FindDetailsPanel() && FindDetailsPanel()->IsShown());
   EXPECT_EQ(FindComponents<BimProgressDetailsController>(true).size(), 1u);
   EXPECT_EQ(FindObject("doors"), nullptr);
   oldLoad->CompleteSetup();
   doors->ForceComplete("doors");
-  Manager->HideProgressDetails();
+  ProgressManager->HideProgressDetails();
   Wait(0.7);
   EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load continues
 
   newLoad->CancelLoad();
   const auto cachedLoad = StartLoad();
-  const auto cached = AddSource(*cachedLoad, "known");
-  cached->ForceComplete("known");
+  const auto cachedSource = AddSource(*cachedLoad, "known");
+  cachedSource->ForceComplete("known");
   cachedLoad->CompleteSetup();
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);

@@ -14,11 +14,11 @@ namespace {
 
 struct TestCursor : Component, ICursorState {
   RayHit Hit;
-  Ref<SceneObject> Target;
+  Ref<SceneObject> TargetObject;
   Vector3 GetFocusPoint() const override { return Hit.Point; }
-  Ref<SceneObject> HitObject() const override { return Target; }
+  Ref<SceneObject> HitObject() const override { return TargetObject; }
   const RayHit& HitInfo() const override { return Hit; }
-  bool IsGazingAtObject() const override { return static_cast<bool>(Target); }
+  bool IsGazingAtObject() const override { return static_cast<bool>(TargetObject); }
 };
 
 struct TestIndicator : Component, IIndicatorController {
@@ -27,12 +27,12 @@ struct TestIndicator : Component, IIndicatorController {
 };
 
 struct TestSelector : Component, IPlacemarkSelector {
-  std::string Selected;
+  std::string SelectedNames;
   PlacemarkRefPtr GetCurrentPlacemark() const override { return nullptr; }
   Ref<PlacemarkController> GetCurrentBimModel() const override { return nullptr; }
-  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { Selected += placemark->Placemark().Name(); }
+  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { SelectedNames += placemark->Placemark().Name(); }
   void SelectBimModel(PlacemarkController& controller) override {
-    Selected += "model " + controller.PlacemarkViewModel->Id;
+    SelectedNames += "model " + controller.PlacemarkViewModel->Id;
   }
   void DeselectPlacemark() override {}
 };
@@ -64,21 +64,21 @@ class InfoBubbleTest : public PlomTest {
     object->Add<Provider>().PlacemarkController = &controller;
     return object;
   }
-  void PointAt(const Ref<SceneObject>& target, double seconds = 0.7) {
-    Cursor->Target = target;
+  void PointCursorAt(const Ref<SceneObject>& target, double seconds = 0.7) {
+    Cursor->TargetObject = target;
     Wait(seconds);
   }
-  // Returns the names of the visible bubbles, each with its texts.
+  // Returns the names and texts of the visible bubbles, such as "SceneTools BubbleTop,Water,pipe ".
   std::string VisibleBubbles() const {
-    std::string names;
+    std::string bubbleTexts;
     for (auto* bubble : Bubbles->Object().GetAllInChildren<IInfoBubble>()) {
       auto& component = dynamic_cast<Component&>(*bubble);
-      names += component.Object().Name();
+      bubbleTexts += component.Object().Name();
       if (!component.Object().Get<SceneToolsBubble>())
-        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) names += "," + text->Text();
-      names += " ";
+        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) bubbleTexts += "," + text->Text();
+      bubbleTexts += " ";
     }
-    return names;
+    return bubbleTexts;
   }
 
   Ref<TestCursor> Cursor;
@@ -86,45 +86,45 @@ class InfoBubbleTest : public PlomTest {
   Ref<InfoBubbleController> Bubbles;
 };
 
-TEST_F(InfoBubbleTest, BubbleDependsOnObjectAndCalloutOption) {
+TEST_F(InfoBubbleTest, ShowsObjectInSelectedCalloutBubble) {
   const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
-  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
+  EXPECT_EQ((PointCursorAt(nullptr), VisibleBubbles()), "SceneTools ");
   const struct {
     CalloutState Option;
-    const char* Expected;
+    const char* ExpectedBubbles;
   } cases[]{{CalloutState::BubbleTop, "SceneTools BubbleTop,Water,pipe "},
             {CalloutState::ActionBarOverlay, "ActionBarOverlay,Water,pipe "},
             {CalloutState::Text, "SceneTools Text,Water,pipe "},
             {CalloutState::None, "SceneTools "},
             {CalloutState::BubbleBottom, "SceneTools BubbleBottom,Water,pipe "}};
-  for (const auto& [option, expected] : cases) {
-    Cursor->Target = pipe;
+  for (const auto& [option, expectedBubbles] : cases) {
+    Cursor->TargetObject = pipe;
     Bubbles->SetPlacemarkBubbleState(option);
-    EXPECT_EQ((PointAt(pipe), VisibleBubbles()), expected);
+    EXPECT_EQ((PointCursorAt(pipe), VisibleBubbles()), expectedBubbles);
   }
-  PointAt(manhole, 0.1);  // too short to change the bubble
+  PointCursorAt(manhole, 0.1);  // too short to change the bubble
   EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleBottom,Water,pipe ");
-  EXPECT_EQ((PointAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
-  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
+  EXPECT_EQ((PointCursorAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
+  EXPECT_EQ((PointCursorAt(nullptr), VisibleBubbles()), "SceneTools ");
 }
 
 TEST_F(InfoBubbleTest, ToolCaptionsFitInEachLanguage) {
   constexpr float MINIMUM_SCREEN_WIDTH = 320;
-  PointAt(nullptr);
+  PointCursorAt(nullptr);
   SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
   for (const std::string& language : Languages()) {
     SetLanguage(language);
     PaintCanvases();
-    const auto names = bar.GetAllInChildren<TextGraphic>();
-    EXPECT_EQ(names.size(), 3u);
-    for (const TextGraphic* name : names)
-      EXPECT_LE(name->PreferredSize().x, RectOf(name->Object()).Size().x) << language << ": " << name->Text();
+    const auto captions = bar.GetAllInChildren<TextGraphic>();
+    EXPECT_EQ(captions.size(), 3u);
+    for (const TextGraphic* caption : captions)
+      EXPECT_LE(caption->PreferredSize().x, RectOf(caption->Object()).Size().x) << language << ": " << caption->Text();
     EXPECT_LE(RectOf(bar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
   }
   SetLanguage("en");
 }
 
-TEST_F(InfoBubbleTest, PitBarStaysVisible) {
+TEST_F(InfoBubbleTest, BubblesNeverReplacePitViewBar) {
   struct PitBar : Component, IPitViewBubble {
     void SetMeasurementSystem(MeasurementSystem) override {}
     void Show(const ICursorState&) override {}
@@ -136,87 +136,88 @@ TEST_F(InfoBubbleTest, PitBarStaysVisible) {
   Bubbles->SetDefaultState(InfoBubbleState::PitViewInfoBubble);
   const auto pipe = AddPlacemark("Water", "pipe");
   for (const CalloutState option : {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
-    Cursor->Target = pipe;
+    Cursor->TargetObject = pipe;
     Bubbles->SetPlacemarkBubbleState(option);
-    PointAt(pipe);
+    PointCursorAt(pipe);
     EXPECT_TRUE(bar->IsActive());
     EXPECT_EQ(VisibleBubbles().find("SceneTools"), std::string::npos) << VisibleBubbles();
     EXPECT_EQ(VisibleBubbles().find("ActionBarOverlay"), std::string::npos) << VisibleBubbles();
   }
-  PointAt(nullptr);
-  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // closing the pit view hides its bar at once
+  PointCursorAt(nullptr);
+  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // as if the pit view had been closed
   Rig.RunFrames(2);
   EXPECT_FALSE(bar->IsActive());
 }
 
 TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
-  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  PointAt(model);
+  const auto pump = AddPlacemark("Pumps", "7"), otherPump = AddPlacemark("Pumps", "8");
+  PointCursorAt(pump);
   auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
   LayOutNow(Bubbles->Object());
-  const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
-  Rig.Press(middle);
-  Cursor->Target = other;  // the bubble changes during the press
-  for (int i = 0; i < 13; ++i) Rig.MoveTo(middle);
-  Rig.Lift(middle);
-  EXPECT_EQ(Selector->Selected, "model 8");
+  const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
+  Rig.Press(bubbleCentre);
+  Cursor->TargetObject = otherPump;  // the bubble changes during the press
+  for (int i = 0; i < 13; ++i) Rig.MoveTo(bubbleCentre);
+  Rig.Lift(bubbleCentre);
+  EXPECT_EQ(Selector->SelectedNames, "model 8");
 }
 
 // A tap shakes the phone, so the cursor may leave the object. The tap must still select the object in the bubble.
 TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
-  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  for (const Ref<SceneObject>& newTarget : {other, Ref<SceneObject>()}) {
-    PointAt(model);
+  const auto pump = AddPlacemark("Pumps", "7"), otherPump = AddPlacemark("Pumps", "8");
+  for (const Ref<SceneObject>& newTarget : {otherPump, Ref<SceneObject>()}) {
+    PointCursorAt(pump);
     LayOutNow(Bubbles->Object());
     auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
-    const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
-    Rig.Press(middle);
-    Cursor->Target = newTarget;
-    Rig.MoveTo(middle);
-    Rig.Lift(middle);
-    EXPECT_EQ(std::exchange(Selector->Selected, {}), "model 7");
+    const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
+    Rig.Press(bubbleCentre);
+    Cursor->TargetObject = newTarget;
+    Rig.MoveTo(bubbleCentre);
+    Rig.Lift(bubbleCentre);
+    EXPECT_EQ(std::exchange(Selector->SelectedNames, {}), "model 7");
   }
 }
 
 // Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first one.
-TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
+TEST_F(InfoBubbleTest, TapSelectsPipePartUnderCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
-  const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");
-  for (const auto& part : {far, near}) {
+  const auto farPart = AddPlacemark("Water", "far part"), nearPart = AddPlacemark("Water", "near part");
+  for (const auto& part : {farPart, nearPart}) {
     auto& record = *part->Get<PlacemarkController>()->PlacemarkViewModel;
     record.Id = "main";
     record.GeometryType = GeometryType::Line;
     placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
   }
-  PointAt(near);
+  PointCursorAt(nearPart);
   Bubbles->OnPlacemarkSelectRequested();
-  EXPECT_EQ(Selector->Selected, "near part");
+  EXPECT_EQ(Selector->SelectedNames, "near part");
 }
 
 TEST_F(InfoBubbleTest, ToolsButtonReactsOnceUntilEnabledAgain) {
-  PointAt(nullptr);
-  int requests = 0;
-  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });
+  PointCursorAt(nullptr);
+  int requestCount = 0;
+  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requestCount; });
   LayOutNow(Bubbles->Object());
-  const Vector2 tools = RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
-  Rig.Tap(tools);
-  Rig.Tap(tools);
-  EXPECT_EQ(requests, 1);
+  const Vector2 toolsButtonCentre =
+      RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
+  Rig.Tap(toolsButtonCentre);
+  Rig.Tap(toolsButtonCentre);
+  EXPECT_EQ(requestCount, 1);
   Bubbles->SwitchToolsButtonState(true);
-  Rig.Tap(tools);
-  EXPECT_EQ(requests, 2);
+  Rig.Tap(toolsButtonCentre);
+  EXPECT_EQ(requestCount, 2);
 
   Bubbles->Hide();
-  PointAt(AddPlacemark("Water", "pipe"));
+  PointCursorAt(AddPlacemark("Water", "pipe"));
   EXPECT_EQ(VisibleBubbles(), "SceneTools ");
   Bubbles->Show(true);
-  PointAt(Cursor->Target);
+  PointCursorAt(Cursor->TargetObject);
   EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleTop,Water,pipe ");
 }
 
 TEST_F(InfoBubbleTest, ShowsDistanceAndDepthAtTheCursor) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
-  const auto texts = [&] {
+  const auto visibleTexts = [&] {
     std::string allTexts;
     for (const auto* text : hud.Object().GetAllInChildren<TextGraphic>()) allTexts += text->Text() + " ";
     return allTexts;
@@ -225,14 +226,14 @@ TEST_F(InfoBubbleTest, ShowsDistanceAndDepthAtTheCursor) {
   Cursor->Hit.Point = {3, -7, 4};
   pipe->Add<TestIndicator>().Depth = -1.5;
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Depth 1.5m ");
-  EXPECT_TRUE(hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((PointAt(wall, 0.1), texts()), "Distance 5m ");
+  EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Depth 1.5m ");
+  EXPECT_TRUE(hud.PanelBelowCursor->Object().IsActive());
+  EXPECT_EQ((PointCursorAt(wall, 0.1), visibleTexts()), "Distance 5m ");
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
   pipe->Get<TestIndicator>()->Depth = 0.4;
-  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Height 0.4m ");
-  EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((PointAt(nullptr, 0.1), texts()), "");
+  EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Height 0.4m ");
+  EXPECT_TRUE(hud.PanelAboveCursor->Object().IsActive() && !hud.PanelBelowCursor->Object().IsActive());
+  EXPECT_EQ((PointCursorAt(nullptr, 0.1), visibleTexts()), "");
 }
 
 // Users must be able to read the depth without reading glasses.
@@ -247,15 +248,15 @@ TEST_F(InfoBubbleTest, DepthIsLargeAndFitsInEachLanguage) {
         pipe->GetOrAdd<TestIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
         hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-        PointAt(pipe, 0.1);
+        PointCursorAt(pipe, 0.1);
         PaintCanvases();
-        const PlacemarkInfoController& info = *hud.InfoUnder;
+        const PlacemarkInfoController& panel = *hud.PanelBelowCursor;
         for (const auto& [label, value] :
-             {std::pair(info.DistanceLabel, info.DistanceText), std::pair(info.DepthLabel, info.DepthValue)}) {
+             {std::pair(panel.DistanceLabel, panel.DistanceText), std::pair(panel.DepthLabel, panel.DepthValue)}) {
           const float neededWidth = label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x;
           EXPECT_LE(neededWidth, RectOf(*label->Object().Parent()).Size().x) << label->Text() << " " << value->Text();
         }
-        EXPECT_GT(info.DepthValue->Format().Size, 1.5f * info.DistanceText->Format().Size);
+        EXPECT_GT(panel.DepthValue->Format().Size, 1.5f * panel.DistanceText->Format().Size);
       }
   SetLanguage("en");
 }
