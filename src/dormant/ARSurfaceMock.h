@@ -11,14 +11,14 @@ class ARSurfaceMock : public Component {
  public:
   static constexpr int GRID_SIZE = 24;  // metres from the centre to each side
 
-  Ref<ISceneManager> SceneManager;  // null: the floor stays horizontal
-  // The first two are requests: each is handled once, in the next frame.
-  bool ResetHeightRequest = false;  // moves the floor to the terrain
-  bool IsHeightRequest = false;     // logs the position of the floor below the camera
-  bool IsShowIntersection = true;   // IsHeightRequest also marks the position in the scene
+  Ref<ISceneManager> SceneManager;  // returns the terrain; null: the floor stays horizontal
+  // Set ShouldMoveToTerrain or ShouldLogFloorPosition to true to do this once, in the next frame.
+  bool ShouldMoveToTerrain = false;
+  bool ShouldLogFloorPosition = false;   // logs the floor's position below the camera
+  bool ShouldMarkLoggedPosition = true;  // shows a small sphere at the logged position
 
-  // Returns the point where the ray hits the floor within 500 m, or nullopt if there is none. The floor must be
-  // visible.
+  // Returns the point where the ray hits the floor within 500 m. Returns nullopt if there is none, or if the floor is
+  // hidden.
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const;
   void Show() { _container->SetActive(true); }
   void Hide() { _container->SetActive(false); }

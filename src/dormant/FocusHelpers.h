@@ -1,4 +1,4 @@
-// Small components that react to the user's focus, or that are in the scene in front of the user.
+// Small components for objects that the user looks at or points at, such as buttons and tooltips.
 #pragma once
 
 #include <functional>
@@ -30,8 +30,8 @@ class TextColorizer : public Component {
   }
 };
 
-// Finds the point of the scene at which a tracked hand points from a distance. All instances share one result. With
-// several hands, it is that of the last one.
+// Finds the point of the scene at which a tracked hand points from a distance. All instances share this point. If
+// several hands are tracked, only the last one counts.
 class PointerHitDataProvider : public Component {
  public:
   static bool IsResultAvailable() { return _isResultAvailable; }
@@ -45,7 +45,8 @@ class PointerHitDataProvider : public Component {
   inline static Ref<SceneObject> _pointerHitObject;
 };
 
-// Shows a text beside the pointer, one second after FocusOn().
+// Shows a text beside the point at which the user's hand points, one second after FocusOn(). This needs a
+// PointerHitDataProvider in the scene.
 class CanvasTooltipController : public Component {
  public:
   static constexpr double TOOLTIP_DELAY = 1;  // seconds
@@ -73,7 +74,7 @@ class OnStartObjectSpawner : public Component {
   void OnFirstFrame() override { Respawn(); }
 };
 
-// Changes the material of a button's background if the button is disabled.
+// Shows the background of a disabled button in another colour.
 class PressableButtonUIWrapper : public Component {
  public:
   Colour DisabledButtonColor{0.5f, 0.5f, 0.5f, 1};
@@ -88,7 +89,7 @@ class PressableButtonUIWrapper : public Component {
   MaterialPtr _defaultButtonMaterial, _disabledButtonMaterial;
 };
 
-// A button whose plate and label are visible only while it has the focus.
+// A button that has a highlighted plate and a visible label only while it has the focus.
 class PressableButtonWithNonPersistentBorder : public Component {
  public:
   Ref<Graphic> HighlightPlateImage;

@@ -81,7 +81,7 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
   virtual bool IsAlwaysHighlighted() const { return false; }
 
  private:
-  void ShowPressed();
+  void ShowPressedColour();
   bool _isInteractable = true;
 };
 
@@ -93,14 +93,14 @@ class SimpleInteractableButton : public BaseInteractableButton {
 
 class HighlightableButton : public BaseInteractableButton, public IHighlightableButton {
  public:
-  bool IsHighlighting() const override { return _isHighlighting; }
+  bool IsHighlighting() const override { return _isAlwaysHighlighted; }
   void SetHighlightingState(bool isAlwaysHighlighted) override;
 
  protected:
-  bool IsAlwaysHighlighted() const override { return _isHighlighting; }
+  bool IsAlwaysHighlighted() const override { return _isAlwaysHighlighted; }
 
  private:
-  bool _isHighlighting = false;
+  bool _isAlwaysHighlighted = false;
 };
 
 class FullInteractableButton : public HighlightableButton {

@@ -7,7 +7,7 @@ namespace Interpolate {
 
 inline float Interpolate1D(float p, float q, float factor) { return p + (q - p) * factor; }
 
-// Interpolates by x between p and q and between r and s, then by y between these two results.
+// Bilinear interpolation: by x between p and q and between r and s, then by y between these two results.
 inline float Interpolate2D(float p, float q, float r, float s, float x, float y) {
   return Interpolate1D(Interpolate1D(p, q, x), Interpolate1D(r, s, x), y);
 }

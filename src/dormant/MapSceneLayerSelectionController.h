@@ -21,13 +21,13 @@ class MapSceneLayerSelectionController : public Component {
   void Init(const Ref<ISceneLayersManager>& sceneLayersManager, LayersGroup layersGroup);
   void ButtonClicked(const Guid& layerId) { OnLayerToggled.Invoke(layerId); }
   void ToggleLayerButton(const Guid& layerId);
-  void Done();  // selects the layers whose buttons are highlighted
+  void Done();  // activates the layers whose buttons are highlighted
 
   void OnFirstFrame() override;
 
  private:
   void PlaceButtons();
-  SceneObject& ContainerFor(const std::string& label) const;
+  SceneObject& ButtonContainerFor(const std::string& upperCaseName) const;
   Ref<ISceneLayersManager> _sceneLayersManager;
   LayersGroup _layersGroup = LayersGroup::All;
   std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;

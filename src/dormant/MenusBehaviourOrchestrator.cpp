@@ -9,11 +9,11 @@ void MenusBehaviourOrchestrator::ShowMenu(MenuType menuType) {
   if (menuType == MenuType::CompaniesSelection)
     return WriteLog(LogKind::Warning,
                     "This method doesn`t support call company menu, use ShowCompanySelection() method isntead");
-  const auto found = Templates.find(menuType);
-  if (found == Templates.end() || !found->second)
+  const auto menuTemplate = Templates.find(menuType);
+  if (menuTemplate == Templates.end() || !menuTemplate->second)
     return WriteLog(LogKind::Warning, "Requested menu " + std::string(ToText(menuType)) + " is not initialized");
   CheckIfNeedDisablePreviousMenu();
-  _openMenu = Instantiate(found->second, ToText(menuType));
+  _openMenu = Instantiate(menuTemplate->second, ToText(menuType));
   AddToRoot(*_openMenu);
   _openMenuType = menuType;
 }

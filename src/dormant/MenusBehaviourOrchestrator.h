@@ -26,7 +26,7 @@ PLOM_DESCRIBE_ENUM(MenuType, None, PlacemarksMenu, SceneLayers, Settings, Report
 
 class MenusBehaviourOrchestrator : public Component {
  public:
-  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // functions that build menus, except CompaniesSelection
+  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // functions that build the menus
 
   MenuType CurrentlyActiveMenu() const { return _openMenu ? _openMenuType : MenuType::None; }
   // Closes the open menu and shows this one. If the new menu has no template, logs a warning and changes nothing.

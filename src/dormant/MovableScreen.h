@@ -13,7 +13,7 @@ enum class MovingDirection { None, Up, Down };
 class MovableScreen : public Component {
  public:
   std::vector<Ref<RectTransform>> ScreenObjectsToMove;
-  float ScreenMovementSpeed = 2;  // whole distances per second; 2: a movement takes half a second
+  float ScreenMovementSpeed = 2;  // movements per second: at 2, a movement takes half a second
 
   Routine MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings);
   void MoveScreenToDefaultPosition();
@@ -24,7 +24,7 @@ class MovableScreen : public Component {
 
  private:
   static Routine MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
-  static Routine Animate(Ref<MovableScreen> screen, float pixels);
+  static Routine AnimateUpwards(Ref<MovableScreen> screen, float distancePixels);
 
   MovingDirection _currentDirection = MovingDirection::None;
   std::vector<Vector2> _defaultPositions;  // anchored positions

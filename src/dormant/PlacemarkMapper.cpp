@@ -10,13 +10,13 @@ PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataView
     WriteException(std::invalid_argument("Value cannot be null: placemarkFullData"));
     return placemark;
   }
-  PlacemarkDataViewModel& commonPart = *placemark;
-  commonPart = *placemarkFullData;
-  const PlacemarkDataViewModel defaults;
-  commonPart.IsAltitudeFieldValue = defaults.IsAltitudeFieldValue;
-  commonPart.HasLayerAttachments = defaults.HasLayerAttachments;
-  commonPart.LabelConfiguration = defaults.LabelConfiguration;
-  commonPart.FeatureLayerConfigurationId = defaults.FeatureLayerConfigurationId;
+  PlacemarkDataViewModel& commonFields = *placemark;
+  commonFields = *placemarkFullData;
+  const PlacemarkDataViewModel defaultFields;
+  commonFields.IsAltitudeFieldValue = defaultFields.IsAltitudeFieldValue;
+  commonFields.HasLayerAttachments = defaultFields.HasLayerAttachments;
+  commonFields.LabelConfiguration = defaultFields.LabelConfiguration;
+  commonFields.FeatureLayerConfigurationId = defaultFields.FeatureLayerConfigurationId;
   return placemark;
 }
 

@@ -21,7 +21,8 @@ class Scrollable : public Component {
 
   // Starts a step: 0 is backwards, 1 left, 2 forwards and 3 right. Does nothing while a step is in progress.
   void ScrollToDirection(int direction);
-  // Call these while a gesture or touch moves. They do nothing during a button's step.
+  // Call OnGestureUpdated() or OnTouchUpdated() when a hand gesture or a touch has moved. Both do nothing during a
+  // button's step.
   void OnGestureUpdated(const Vector3& worldShift) { Move(worldShift); }
   void OnTouchUpdated(const Vector3& worldShift) { Move(worldShift); }
   void OnGestureCompleted() { OnScrollFinished.Invoke(); }
@@ -32,9 +33,9 @@ class Scrollable : public Component {
 
  private:
   void Move(const Vector3& worldShift);
-  bool IsStepping() const { return _stepProgress < 1; }
+  bool IsStepRunning() const { return _stepProgress < 1; }
 
-  Vector3 _stepStart{0}, _stepTarget{0};
+  Vector3 _stepStartPosition{0}, _stepTargetPosition{0};
   double _stepProgress = 1;  // from 0 to 1
 };
 

@@ -15,13 +15,13 @@ namespace plom {
 namespace {
 
 // Shows the loading overlay as long as this object exists.
-class Overlay {
+class LoadingOverlay {
  public:
-  explicit Overlay(Ref<ILoaderController> loader) : _loader(std::move(loader)) { _loader->ShowLoader(); }
-  ~Overlay() {
+  explicit LoadingOverlay(Ref<ILoaderController> loader) : _loader(std::move(loader)) { _loader->ShowLoader(); }
+  ~LoadingOverlay() {
     if (_loader) _loader->HideLoader();
   }
-  Overlay(const Overlay&) = delete;
+  LoadingOverlay(const LoadingOverlay&) = delete;
 
  private:
   const Ref<ILoaderController> _loader;
@@ -74,7 +74,7 @@ GnssLocationDetector::GnssLocationDetector(ILoaderController* loaderController) 
 }
 
 Routine GnssLocationDetector::StartDetection(std::string) {
-  const Overlay overlay(_loaderController);
+  const LoadingOverlay overlay(_loaderController);
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   if (fix.IsValid())
     OnLocationDetected.Invoke({ToGeoCoordinate(fix), ExecutionContext::Instance().ActiveCompany()->DefaultZoom,
@@ -91,16 +91,16 @@ DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderContro
 }
 
 Routine DefaultLocationDetector::StartDetection(std::string) {
-  const Overlay overlay(_loaderController);
+  const LoadingOverlay overlay(_loaderController);
   const ExecutionContext& session = ExecutionContext::Instance();
-  const auto companyRequest =
+  const auto companyTask =
       AsTask(_companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
-  co_yield companyRequest.Run();
-  if (companyRequest.IsFaulted()) {
-    OnDetectionFailure.Invoke(ErrorReason(companyRequest.Exception()));
+  co_yield companyTask.Run();
+  if (companyTask.IsFaulted()) {
+    OnDetectionFailure.Invoke(ErrorReason(companyTask.Exception()));
     co_return;
   }
-  const CompanyPtr company = companyRequest.Result();
+  const CompanyPtr company = companyTask.Result();
   OnLocationDetected.Invoke({GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude), company->DefaultZoom,
                              GetAccuracyFromZoom(company->DefaultZoom)});
 }
@@ -119,22 +119,23 @@ WiFiLocationDetector::WiFiLocationDetector(ILoaderController* loaderController, 
 
 Routine WiFiLocationDetector::StartDetection(std::string) {
   using Points = std::vector<WiFiAccessPoint>;
-  const Overlay overlay(_loaderController);
-  const auto scan = AsTask(AsyncDecorator<Points>(
+  const LoadingOverlay overlay(_loaderController);
+  const auto scanTask = AsTask(AsyncDecorator<Points>(
       [scanner = _scanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
-  co_yield scan.Run();
-  if (scan.IsFaulted() || scan.Result().empty()) {
-    OnDetectionFailure.Invoke(scan.IsFaulted() ? ErrorReason(scan.Exception()) : ErrorReason("No points found"));
+  co_yield scanTask.Run();
+  if (scanTask.IsFaulted() || scanTask.Result().empty()) {
+    OnDetectionFailure.Invoke(scanTask.IsFaulted() ? ErrorReason(scanTask.Exception())
+                                                   : ErrorReason("No points found"));
     co_return;
   }
-  const auto locationRequest = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scan.Result()));
-  co_yield locationRequest.Run();
-  if (!locationRequest.IsFaulted()) {
-    OnLocationDetected.Invoke(locationRequest.Result());
+  const auto locationTask = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scanTask.Result()));
+  co_yield locationTask.Run();
+  if (!locationTask.IsFaulted()) {
+    OnLocationDetected.Invoke(locationTask.Result());
     co_return;
   }
-  OnDetectionFailure.Invoke(ErrorReason(locationRequest.Exception()));
-  WriteLog(LogKind::Warning, MessageOf(locationRequest.Exception()));
+  OnDetectionFailure.Invoke(ErrorReason(locationTask.Exception()));
+  WriteLog(LogKind::Warning, MessageOf(locationTask.Exception()));
 }
 
 }  // namespace plom

@@ -11,9 +11,9 @@ void SurfacePositionLoader::Init(std::shared_ptr<IGeoidUndulationDetector> geoid
 
 Routine SurfacePositionLoader::MoveToGeoid(std::shared_ptr<IGeoidUndulationDetector> detector,
                                            GeoCoordinate coordinate) {
-  const auto undulation = AsTask(detector->DetectUndulation(coordinate));
-  co_yield undulation.Run();
-  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(undulation.Result()));
+  const auto undulationTask = AsTask(detector->DetectUndulation(coordinate));
+  co_yield undulationTask.Run();
+  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(undulationTask.Result()));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A panel that a button shows, and that the user hides with a downward flick.
+// A panel that the user hides with a downward flick or a button.
 #pragma once
 
 #include <functional>
@@ -34,7 +34,7 @@ class SwipeablePanel : public Component {
 
  private:
   Ref<Button> AddPanelButton(const ButtonTemplate& createButton, const char* name, const Vector2& size,
-                             void (SwipeablePanel::*clicked)());
+                             void (SwipeablePanel::*onClicked)());
 
   Ref<Button> _showButton;
 };

@@ -1,4 +1,5 @@
-// Components that describe their object, for use in templates, and a record of a direction.
+// Components that describe an object of a template, for example which permission a button needs. And DirectionInfo, a
+// plain record.
 #pragma once
 
 #include "Culture.h"
@@ -14,7 +15,7 @@ struct PermissionMarker : Component {
   Permission ButtonPermissionType = Permission::AttributeChanges;
 };
 
-// Stores which type of bubble its object is.
+// Stores which type of info bubble its object is.
 struct InfoBubbleDataContainer : Component {
   InfoBubbleState BubbleType = InfoBubbleState::SceneToolsBubble;
   PlacemarkInfoBubbleAdapter* BubbleInstance() const { return Object().Get<PlacemarkInfoBubbleAdapter>(); }

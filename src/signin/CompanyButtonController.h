@@ -11,7 +11,7 @@ class CompanyButtonController : public Component {
  public:
   static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // this team's name is not shown
   static constexpr int ICON_SIZE = 128;                             // pixels
-  static constexpr float NAMES_LEFT = 76;                           // canvas units from the row's edge
+  static constexpr float NAMES_OFFSET_X = 76;                       // canvas units from the row's left edge
 
   Ref<TextGraphic> CompanyName, TeamName;
   Ref<ImageGraphic> CompanyIcon;

@@ -13,9 +13,9 @@ RoutineOf<TexturePtr> CompanyLogoProvider::GetCompanyLogo(const std::string& com
 RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
                                                      int sizePixels) {
   if (!provider->_iconsCache.contains(key)) {
-    const auto loading = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
-    co_yield loading.Run();
-    provider->_iconsCache[key] = Texture::Decode(loading.Result());
+    const auto thumbnailTask = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
+    co_yield thumbnailTask.Run();
+    provider->_iconsCache[key] = Texture::Decode(thumbnailTask.Result());
   }
   co_yield provider->_iconsCache[key];
 }

@@ -1,10 +1,10 @@
-// Runs one sign-in: from the stored token, a QR code or a link to the active company.
+// Runs one sign-in. It uses the stored token, a QR code or a link, and ends when a company is active.
 //
 //   auto& entry = Object().Add<EntryManager>();
 //   entry.InitData(qrCodeDetector, adapter, EntryManager::TaskType::SignIn);
 //   entry.CompanySelected.AddListener(this, …);  // and the other three events
 //
-// It starts automatically in its first frame. Its owner destroys it when the sign-in has ended.
+// The sign-in starts automatically in the first frame. When it has ended, the owner destroys the EntryManager.
 //
 // Each sign-in attempt is one routine, from the token to the loaded companies. A transition of the state machine starts
 // the routine, and the routine ends with an event. A newer attempt stops the current one.
@@ -25,7 +25,7 @@ PLOM_DESCRIBE_ENUM(EntryState, TokenRefreshing, SignInByDeeplink, SignIn, Compan
 enum class EntryEvent {
   AccessTokenRefreshed,
   RefreshTokenIsnotFound,
-  RefreshAccessTokenFailed,  // the token was refused, or a retry may succeed later
+  RefreshAccessTokenFailed,  // also raised if no companies could be loaded
   RefreshTokenSkipped,
   SignedIn,
   SignInCanceled,
@@ -57,9 +57,10 @@ class EntryManager : public Component {
 
   // True if the user has signed in here by a code or a link, and not by the stored token or the device ID.
   bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
-  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // localisation key of the message
+  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // the message for a refused token
 
-  // Call it right after adding the component. Throws std::invalid_argument if the detector or the adapter is null.
+  // Sets the task and the objects that the sign-in uses. Call it right after adding this component. Throws
+  // std::invalid_argument if the detector or the adapter is null.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
   void ReloadCompanies();      // call it when the service has refused access to a company in the menu
@@ -76,8 +77,8 @@ class EntryManager : public Component {
   static Routine WaitForNetwork();
   RoutineOf<bool> RefreshSignIn();
   RoutineOf<bool> LoadCompanies();
-  void RetryNow();
-  void RetryLater();
+  void RetryRefreshNow();
+  void RetryRefreshLater();
   Routine RetryRefresh(double firstPauseSeconds);
 
   void StartListeningToLinks();
@@ -85,10 +86,10 @@ class EntryManager : public Component {
   void HandleToken(const SignInTokenData& token, EntryEvent event);
   void SignInByToken();
   void SignInByDeviceId();
-  void StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
+  void StartSignInAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
   Routine SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request);
 
-  void SignInByWaitingLink();
+  void SignInByPendingLink();
   void EnterSignIn();
   void ExitSignIn();
   void StartCompanySelection();
@@ -96,16 +97,16 @@ class EntryManager : public Component {
   Routine OpenCompany();
   std::optional<std::pair<std::string, std::string>> TeamToOpen() const;
 
-  void CompanyActivated();
+  void OnCompanyActivated();
   void NotifyCompanySelected();
   void NotifySignInCanceled();
-  void ShowActiveTeam() const;
+  void ShowActiveTeamToast() const;
 
   void ShowSignInScreen();
   void HideSignInScreen();
   void UpdateHelpText() const;
-  static Routine ReadQrCodes(EntryManager* entry);
-  void ShowProgress(bool isWorking);
+  static Routine ReadQrCodes(EntryManager* manager);
+  void SetLoaderVisible(bool isVisible);
 
   TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
   TaskType _taskType = TaskType::SignIn;
@@ -116,12 +117,14 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _signInAttempt;
-  SignInTokenData _signInTokenData;  // the newest token; empty after its request has failed
+  SignInTokenData _signInTokenData;  // the newest token; empty if the sign-in has failed or expired
   bool _isTokenUnused = false;       // _signInTokenData has not been used yet
-  // The token with which the user has signed in. Invalid if it was the stored refresh token or the device ID instead.
-  // Empty if the user has to sign in.
+  // How the user has signed in:
+  //  - a valid token: by this code or link
+  //  - an invalid token: by the stored refresh token or the device ID
+  //  - nullopt: not yet, or the service requires a new sign-in
   std::optional<SignInTokenData> _signInSource;
-  const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();
+  const std::shared_ptr<std::set<std::string>> _ignoredQrCodes = std::make_shared<std::set<std::string>>();
   bool _hasSignInEnded = false;
   CompanyPtr _previousCompany;  // the active company before this sign-in; null at the application's start
 

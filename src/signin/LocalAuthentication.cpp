@@ -44,7 +44,7 @@ RoutineOf<bool> LocalAuthentication::RequestUnlock() { return WaitForUnlock(this
 RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authentication) {
   if (!authentication->_wasPhoneUnlocked) {
     const auto hasResult = std::make_shared<bool>(false);
-    const Subscription answer =
+    const Subscription resultSubscription =
         authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasResult = true; });
     const Until resultReceived{[=] { return *hasResult; }};
     if (!authentication->CallAuthenticationWithBiometrics()) {

@@ -19,8 +19,8 @@ class LocalAuthentication : public Component {
 
   // Returns false if the phone has no lock. Otherwise AuthenticationResult is raised later.
   bool CallAuthenticationWithBiometrics();
-  // Yields true if the user opens the lock now, has opened it since the application was started, or if there is no
-  // lock.
+  // Asks the user to unlock the phone, if this has not been done since the application's start. Yields false if the
+  // user cancels. Yields true if the phone has no lock.
   RoutineOf<bool> RequestUnlock();
   void QuitAuthentication();  // ends the application
 

@@ -11,7 +11,7 @@ class PermissionScreenController : public Component {
  public:
   Event<> OnPermissionScreenClose;
 
-  // Parts of the screen, set by its builder.
+  // Parts of the screen. BuildPermissionScreen() sets these members.
   Ref<SceneObject> PortraitView, LandscapeView;
   Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden at first
   Ref<TextGraphic> LandscapePermissionsEnableText;
@@ -22,7 +22,7 @@ class PermissionScreenController : public Component {
   void OnFirstFrame() override;
 
  private:
-  void LayOut(ScreenOrientation orientation);
+  void ShowViewForOrientation(ScreenOrientation orientation);
 };
 
 void BuildPermissionScreen(SceneObject& root);

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-Routine RequestOne(std::string permission, PermissionsManager::Callback callback) {
+Routine RequestOnePermission(std::string permission, PermissionsManager::Callback callback) {
   if (CurrentPhone().Permissions->IsGranted(permission)) {
     callback(permission, true);
     co_return;
@@ -20,8 +20,8 @@ Routine RequestOneByOne(std::vector<std::string> permissions) {
     if (CurrentPhone().Permissions->IsGranted(permission)) continue;
     const auto isAnswered = std::make_shared<bool>(false);
     CurrentPhone().Permissions->Request(permission, [isAnswered](bool) { *isAnswered = true; });
-    const Until answered{[isAnswered] { return *isAnswered; }};
-    co_yield answered;
+    const Until answerReceived{[isAnswered] { return *isAnswered; }};
+    co_yield answerReceived;
   }
 }
 
@@ -36,7 +36,7 @@ bool PermissionsManager::IsPermissionGranted(const std::string& permission) cons
 }
 
 Routine PermissionsManager::RequestPermission(const std::string& permission, Callback callback) const {
-  return RequestOne(permission, std::move(callback));
+  return RequestOnePermission(permission, std::move(callback));
 }
 
 Routine PermissionsManager::RequestPermissions(const std::vector<std::string>& permissions) const {

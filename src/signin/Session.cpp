@@ -17,9 +17,9 @@ void BuildSession(SceneObject& root) {
   const auto session = std::make_shared<SignInSession>(SessionProperties());
   const Phone& phone = CurrentPhone();
 
-  auto& companies = root.Add<CompaniesManager>(settings.BackendServerUrl, session);
+  auto& companiesManager = root.Add<CompaniesManager>(settings.BackendServerUrl, session);
   root.Add<IdentityManager>(settings.IdentityServerUrl, session,
-                            EncryptedXmlSerializer(phone.System->DataFolder(), phone.KeyStore), &companies);
+                            EncryptedXmlSerializer(phone.System->DataFolder(), phone.KeyStore), &companiesManager);
   root.Add<CompanyLogoProvider>(settings.BackendServerUrl, session);
   root.Add<DeepLinkReceiver>();
   root.Add<QrCodeDetector>();
