@@ -21,8 +21,8 @@ struct RunningApplication {
     StartApplication(Rig, Phone, setup);
   }
   // Runs frames until the log has this text. Returns false if that takes more than 300 s on the virtual clock.
-  bool RunUntil(std::string_view log) {
-    return Rig.RunUntil([&] { return Rig.LogCount(log) > 0; }, 300);
+  bool RunUntilLogged(std::string_view logText) {
+    return Rig.RunUntil([&] { return Rig.LogCount(logText) > 0; }, 300);
   }
 
   const TemporaryFolder Folder;
@@ -44,17 +44,17 @@ double CpuMillisecondsOf(Action&& action) {
   action();
   return cpuMilliseconds() - start;
 }
-inline double CpuMillisecondsOfFrames(RunningApplication& application, int frames = 1) {
-  return CpuMillisecondsOf([&] { application.Rig.RunFrames(frames); });
+inline double CpuMillisecondsOfFrames(RunningApplication& application, int frameCount = 1) {
+  return CpuMillisecondsOf([&] { application.Rig.RunFrames(frameCount); });
 }
 
 // Milliseconds of processor time: for the longest frame, and for all frames until the log has a given text.
 struct FrameTimes {
   double Longest = 0, Total = 0;
 };
-inline FrameTimes RunAndMeasureUntil(RunningApplication& application, std::string_view log) {
+inline FrameTimes MeasureFramesUntilLogged(RunningApplication& application, std::string_view logText) {
   FrameTimes times;
-  while (application.Rig.LogCount(log) == 0) {
+  while (application.Rig.LogCount(logText) == 0) {
     const double milliseconds = CpuMillisecondsOfFrames(application);
     times.Longest = std::max(times.Longest, milliseconds);
     times.Total += milliseconds;

@@ -12,7 +12,7 @@ namespace {
 
 using namespace plom;
 
-std::string MakeResponse() {
+std::string CreateSearchResponse() {
   PlacemarksSearchResult result;
   for (int i = 0; i < 20000; ++i) {
     auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
@@ -51,10 +51,10 @@ class FakeSession : public IExecutionContext {
   std::map<std::string, std::any> _properties;
 };
 
-struct Host : Component {};
+struct RoutineHost : Component {};
 
 void ReceivePlacemarks(benchmark::State& state) {
-  const std::string json = MakeResponse();
+  const std::string json = CreateSearchResponse();
   httplib::Server server;
   server.Post(".*", [&](const httplib::Request&, httplib::Response& response) {
     response.set_content(json.data(), json.size(), "application/json");
@@ -63,12 +63,12 @@ void ReceivePlacemarks(benchmark::State& state) {
   std::thread serverThread([&] { server.listen_after_bind(); });
 
   Engine engine;
-  auto& host = SceneObject::Create("Host")->Add<Host>();
+  auto& routineHost = SceneObject::Create("Host")->Add<RoutineHost>();
   const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<FakeSession>());
   double longestFrame = 0;
   for (auto _ : state) {
     const auto search = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
-    RunCoroutine(search, host);
+    RunCoroutine(search, routineHost);
     while (!search.IsCompleted()) {
       const double start = CurrentClock().MonotonicSeconds();
       engine.RunFrame();

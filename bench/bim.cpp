@@ -14,7 +14,7 @@ using namespace plom;
 struct Model {
   BimNodeViewModel Node;
   NodeResources Resources;
-  std::size_t Triangles;
+  std::size_t TriangleCount;
 };
 
 template <class Converter>
@@ -42,8 +42,8 @@ void ConvertModel(benchmark::State& state) {
   const Converter converter;
   for (auto _ : state) {
     const auto root = SceneObject::Create("model");
-    for (const auto& convert : converter.CreateConversions(model.Node, model.Resources))
-      for (const ConvertedMesh& mesh : convert()) {
+    for (const auto& conversion : converter.CreateConversions(model.Node, model.Resources))
+      for (const ConvertedMesh& mesh : conversion()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)
           for (const TextureMap& map : material.Maps)
@@ -55,7 +55,7 @@ void ConvertModel(benchmark::State& state) {
     state.ResumeTiming();
   }
   state.counters["triangles"] =
-      benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
+      benchmark::Counter(static_cast<double>(model.TriangleCount * state.iterations()), benchmark::Counter::kIsRate);
 }
 BENCHMARK(ConvertModel<I3sMeshConverter>)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(ConvertModel<IModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
@@ -69,23 +69,24 @@ void CopyBytes(benchmark::State& state) {
     benchmark::DoNotOptimize(copy.data());
   }
   state.counters["triangles"] =
-      benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
+      benchmark::Counter(static_cast<double>(model.TriangleCount * state.iterations()), benchmark::Counter::kIsRate);
 }
 BENCHMARK(CopyBytes<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<IModelConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<GlbModelConverter>)->Unit(benchmark::kMillisecond);
 
-// Loads the hall in front of the user, and measures all frames until it is complete. Argument: the user's metres east.
+// Loads the hall in front of the user, and measures all frames until the hall is complete. The argument selects the
+// hall: the user's position in metres east of the site's origin.
 void LoadModelInApplication(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
     folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
     RunningApplication application({}, folder / "hall.scenario");
-    if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models are not loaded.");
-    const FrameTimes times = RunAndMeasureUntil(application, "LOAD FINISHED");
+    if (!application.RunUntilLogged("LOAD START")) return state.SkipWithError("The models are not loaded.");
+    const FrameTimes frameTimes = MeasureFramesUntilLogged(application, "LOAD FINISHED");
     if (application.Rig.LogCount("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
-    state.SetIterationTime(times.Total / 1000);
-    state.counters["longest_frame_ms"] = times.Longest;
+    state.SetIterationTime(frameTimes.Total / 1000);
+    state.counters["longest_frame_ms"] = frameTimes.Longest;
   }
 }
 BENCHMARK(LoadModelInApplication)

@@ -33,22 +33,22 @@ void FillScene(int count, bool hasOwnMeshes = false) {
   }
 }
 
-void ReportPerObject(benchmark::State& state) {
+void ReportTimePerObject(benchmark::State& state) {
   state.counters["perObject"] = benchmark::Counter(
       static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 // Measures the engine's own part of the work for a frame: it finds, sorts and groups the objects in view.
-void ListObjects(benchmark::State& state) {
+void FillDrawList(benchmark::State& state) {
   TestRig rig;
   FillScene(static_cast<int>(state.range(0)));
   const Camera& camera = *FindObject("eye")->Get<Camera>();
   if (!state.range(1)) camera.Object().SetEuler({0, 180, 0});
-  DrawList list;
-  for (auto _ : state) list.Fill(camera);
-  ReportPerObject(state);
+  DrawList drawList;
+  for (auto _ : state) drawList.Fill(camera);
+  ReportTimePerObject(state);
 }
-BENCHMARK(ListObjects)
+BENCHMARK(FillDrawList)
     ->ArgNames({"", "inView"})
     ->ArgsProduct({{500, 5000}, {0, 1}})
     ->Args({20000, 0})
@@ -62,7 +62,7 @@ void DrawObjects(benchmark::State& state) {
   FillScene(static_cast<int>(state.range(0)), state.range(1));
   for (auto _ : state) DrawFrame({});
   state.counters["calls"] = LastDrawStatistics().DrawCalls;
-  ReportPerObject(state);
+  ReportTimePerObject(state);
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
@@ -71,10 +71,10 @@ void ShowPhoto(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);
   FillScene(1);
-  const std::string file = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
+  const std::string jpgFile = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
   for (auto _ : state) {
     state.PauseTiming();
-    const TexturePtr photo = Texture::Decode(file);
+    const TexturePtr photo = Texture::Decode(jpgFile);
     state.ResumeTiming();
     FindObject("thing")->Get<MeshRenderer>()->OwnMaterial().SetMainTexture(photo);
     DrawFrame({});

@@ -7,7 +7,7 @@
 
 namespace {
 
-const std::string& Response() {
+const std::string& SearchResponse() {
   static const std::string response = [] {
     plom::PlacemarksSearchResult result;
     for (int i = 0; i < 10000; ++i) {
@@ -35,18 +35,18 @@ const std::string& Response() {
   return response;
 }
 
-void ParseOnly(benchmark::State& state) {
-  const std::string& response = Response();
+void ParseJsonOnly(benchmark::State& state) {
+  const std::string& response = SearchResponse();
   for (auto _ : state) {
     simdjson::dom::parser parser;
     benchmark::DoNotOptimize(parser.parse(response).error());
   }
   state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
 }
-BENCHMARK(ParseOnly)->Unit(benchmark::kMillisecond);
+BENCHMARK(ParseJsonOnly)->Unit(benchmark::kMillisecond);
 
 void ReadRecords(benchmark::State& state) {
-  const std::string& response = Response();
+  const std::string& response = SearchResponse();
   for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(response));
   state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
 }

@@ -12,34 +12,35 @@ namespace {
 
 using namespace plom;
 
-constexpr float WIDTH = 1000;  // side of the area with placemarks, in map units
+constexpr float AREA_SIZE = 1000;  // side of the area with placemarks, in map units
 
-struct Map {
-  SceneObject &Scaling, &Rotating, &Moving;
+struct MapObjects {
+  SceneObject &ScaledObject, &RotatedObject, &MovedObject;
 };
 
-Map AddMap() {
+MapObjects AddMap() {
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
-  SceneObject& scaling = AddRectangle(*canvas, "Scaling");
-  SceneObject& rotating = *SceneObject::Create("Turning", &scaling);
-  return {scaling, rotating, *SceneObject::Create("Moving", &rotating)};
+  SceneObject& scaledObject = AddRectangle(*canvas, "Scaling");
+  SceneObject& rotatedObject = *SceneObject::Create("Turning", &scaledObject);
+  return {scaledObject, rotatedObject, *SceneObject::Create("Moving", &rotatedObject)};
 }
 
 // Adds placemarks to the map. Of each three, two are points with one of ten symbols, and one is a line of 4 vertices.
-void Fill(const Map& map, int placemarks) {
+void AddPlacemarks(const MapObjects& map, int placemarkCount) {
   std::vector<TexturePtr> symbols;
   for (int i = 0; i < 10; ++i) symbols.push_back(std::make_shared<Texture>(Image(32, 32, WHITE)));
   const auto material = std::make_shared<Material>("UI/Default");
-  for (int i = 0; i < placemarks; ++i) {
-    const Vector2 position(std::fmod(static_cast<float>(i) * 137.5f, WIDTH) - WIDTH / 2,
-                           std::fmod(static_cast<float>(i) * 61.8f, WIDTH) - WIDTH / 2);
+  for (int i = 0; i < placemarkCount; ++i) {
+    const Vector2 position(std::fmod(static_cast<float>(i) * 137.5f, AREA_SIZE) - AREA_SIZE / 2,
+                           std::fmod(static_cast<float>(i) * 61.8f, AREA_SIZE) - AREA_SIZE / 2);
     if (i % 3 == 0)
       CanvasMesh::CreateAllInOneLineMesh(
-          map.Moving, {{position, position + Vector2(20, 5), position + Vector2(40, -5), position + Vector2(60, 0)}},
-          material, map.Scaling);
+          map.MovedObject,
+          {{position, position + Vector2(20, 5), position + Vector2(40, -5), position + Vector2(60, 0)}}, material,
+          map.ScaledObject);
     else
-      AddPointMarker(map.Moving, symbols[static_cast<std::size_t>(i % 10)], WHITE, position, map.Scaling);
+      AddPointMarker(map.MovedObject, symbols[static_cast<std::size_t>(i % 10)], WHITE, position, map.ScaledObject);
   }
 }
 
@@ -53,17 +54,17 @@ double CpuMilliseconds() {
 void MoveRotateAndZoom(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(540, 1140);
-  const Map map = AddMap();
-  Fill(map, static_cast<int>(state.range(0)));
+  const MapObjects map = AddMap();
+  AddPlacemarks(map, static_cast<int>(state.range(0)));
   rig.RunFrames(30);
-  int frame = 0;
+  int frameCount = 0;
   double longestFrame = 0;
   for (auto _ : state) {
     const double start = CpuMilliseconds();
-    const auto step = static_cast<float>(++frame);
-    map.Moving.SetLocalPosition({step, -step, 0});
-    map.Rotating.SetLocalEuler({0, 0, step});
-    map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
+    const auto frameNumber = static_cast<float>(++frameCount);
+    map.MovedObject.SetLocalPosition({frameNumber, -frameNumber, 0});
+    map.RotatedObject.SetLocalEuler({0, 0, frameNumber});
+    map.ScaledObject.SetLocalScale(Vector3(1 + std::fmod(frameNumber, 100.0f) / 100));
     rig.RunFrames(1);
     benchmark::DoNotOptimize(PaintCanvases());
     longestFrame = std::max(longestFrame, CpuMilliseconds() - start);

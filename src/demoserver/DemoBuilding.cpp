@@ -22,12 +22,13 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// Only the first three finishes have a texture. It covers one square metre. The other finishes have a plain colour.
+// Only the first three finishes have a texture. Each texture covers one square metre. The other finishes have a plain
+// colour.
 constexpr int TEXTURE_COUNT = 3;
 bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
 
 Image DrawTexture(DemoBuilding::Finish finish) {
-  const Colour colour = ColourOf(finish), joint = Mix(colour, WHITE, 0.55f);
+  const Colour colour = ColourOf(finish), jointColour = Mix(colour, WHITE, 0.55f);
   Image image(TEXTURE_SIZE, TEXTURE_SIZE, colour);
   for (int y = 0; y < TEXTURE_SIZE; ++y)
     for (int x = 0; x < TEXTURE_SIZE; ++x) {
@@ -37,17 +38,17 @@ Image DrawTexture(DemoBuilding::Finish finish) {
                            : finish == DemoBuilding::Finish::Bricks
                                ? y % (TEXTURE_SIZE / 8) < 2 || (x + row % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
                                : y % (TEXTURE_SIZE / 4) < 2;
-      if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : joint);
+      if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
     }
   return image;
 }
 
 // ---- shapes ----
 
-std::uint32_t AddVertex(MeshData& mesh, const Vector3& position, const Vector3& normal, const Vector2& metres) {
+std::uint32_t AddVertex(MeshData& mesh, const Vector3& position, const Vector3& normal, const Vector2& uv) {
   mesh.Positions.push_back(position);
   mesh.Normals.push_back(normal);
-  mesh.Uv0.emplace_back(metres, 0, 0);
+  mesh.Uv0.emplace_back(uv, 0, 0);
   return static_cast<std::uint32_t>(mesh.Positions.size() - 1);
 }
 
@@ -74,22 +75,22 @@ void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
   AddFace(mesh, low + y, x, -y);
 }
 
-// Adds a tube-like surface: rings of vertices, each connected to the next one. vertexAt(ring, angle) returns the
-// position and the normal of a vertex.
+// Adds a tube-like surface: segmentCount + 1 rings of vertices, each connected to the next ring. vertexAt(ring, angle)
+// returns the position and the normal of a vertex.
 template <class VertexAt>
-void AddRings(MeshData& mesh, int rings, VertexAt vertexAt) {
-  const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
+void AddRings(MeshData& mesh, int segmentCount, VertexAt vertexAt) {
+  const auto firstVertex = static_cast<std::uint32_t>(mesh.Positions.size());
   constexpr std::uint32_t RING_VERTICES = TUBE_SIDES + 1;
-  for (int ring = 0; ring <= rings; ++ring)
+  for (int ring = 0; ring <= segmentCount; ++ring)
     for (int side = 0; side <= TUBE_SIDES; ++side) {
       const auto [position, normal] =
           vertexAt(ring, 2 * std::numbers::pi_v<float> * static_cast<float>(side) / TUBE_SIDES);
       AddVertex(mesh, position, normal, {static_cast<float>(side) / TUBE_SIDES, ring});
     }
-  for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(rings); ++ring)
+  for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(segmentCount); ++ring)
     for (std::uint32_t side = 0; side < TUBE_SIDES; ++side) {
-      const std::uint32_t corner = first + ring * RING_VERTICES + side;
-      AddQuad(mesh, {corner, corner + 1, corner + RING_VERTICES + 1, corner + RING_VERTICES});
+      const std::uint32_t cornerIndex = firstVertex + ring * RING_VERTICES + side;
+      AddQuad(mesh, {cornerIndex, cornerIndex + 1, cornerIndex + RING_VERTICES + 1, cornerIndex + RING_VERTICES});
     }
 }
 
@@ -105,8 +106,9 @@ void AddTube(MeshData& mesh, const Vector3& from, const Vector3& to, float radiu
 
 void AddBall(MeshData& mesh, const Vector3& centre, float radius) {
   AddRings(mesh, BALL_RINGS, [&](int ring, float angle) {
-    const float height = std::numbers::pi_v<float> * (static_cast<float>(ring) / BALL_RINGS - 0.5f);
-    const Vector3 normal(std::cos(height) * std::cos(angle), std::cos(height) * std::sin(angle), std::sin(height));
+    const float elevationAngle = std::numbers::pi_v<float> * (static_cast<float>(ring) / BALL_RINGS - 0.5f);
+    const Vector3 normal(std::cos(elevationAngle) * std::cos(angle), std::cos(elevationAngle) * std::sin(angle),
+                         std::sin(elevationAngle));
     return std::pair(centre + normal * radius, normal);
   });
 }
@@ -126,58 +128,59 @@ std::array<std::uint8_t, 4> BytesOf(Colour colour) {
 // ---- the hall ----
 
 DemoBuilding::DemoBuilding(int length) {
-  const auto north = static_cast<float>(WIDTH), top = static_cast<float>(EAVES_HEIGHT);
+  const auto northY = static_cast<float>(WIDTH), topZ = static_cast<float>(EAVES_HEIGHT);
   for (int i = 0; i < length; i += BAY_LENGTH) {
-    const auto west = static_cast<float>(i), east = static_cast<float>(std::min(i + BAY_LENGTH, length));
-    AddBox("Floor", Finish::Tiles, {west, 0, -0.3f}, {east, north, 0});
-    for (const float wall : {0.0f, north - 0.3f}) {
-      AddBox("Wall", Finish::Bricks, {west, wall, 0}, {east, wall + 0.3f, 1});
-      AddBox("Window", Finish::Glass, {west + 0.1f, wall + 0.13f, 1}, {east - 0.1f, wall + 0.17f, top - 0.3f});
-      MeshData& frame = Add("Window frame", Finish::Steel).Shape;
-      for (const float post : {west, (west + east) / 2 - 0.05f, east - 0.1f})
-        AddCuboid(frame, {post, wall + 0.1f, 1}, {post + 0.1f, wall + 0.2f, top - 0.3f});
-      AddBox("Beam", Finish::Steel, {west, wall, top - 0.3f}, {east, wall + 0.3f, top});
+    const auto westX = static_cast<float>(i), eastX = static_cast<float>(std::min(i + BAY_LENGTH, length));
+    AddBox("Floor", Finish::Tiles, {westX, 0, -0.3f}, {eastX, northY, 0});
+    for (const float wallY : {0.0f, northY - 0.3f}) {
+      AddBox("Wall", Finish::Bricks, {westX, wallY, 0}, {eastX, wallY + 0.3f, 1});
+      AddBox("Window", Finish::Glass, {westX + 0.1f, wallY + 0.13f, 1}, {eastX - 0.1f, wallY + 0.17f, topZ - 0.3f});
+      MeshData& windowFrame = AddElement("Window frame", Finish::Steel).Shape;
+      for (const float postX : {westX, (westX + eastX) / 2 - 0.05f, eastX - 0.1f})
+        AddCuboid(windowFrame, {postX, wallY + 0.1f, 1}, {postX + 0.1f, wallY + 0.2f, topZ - 0.3f});
+      AddBox("Beam", Finish::Steel, {westX, wallY, topZ - 0.3f}, {eastX, wallY + 0.3f, topZ});
     }
-    for (const float row : {3.0f, north - 3}) {
-      AddTube(Add("Column", Finish::Steel).Shape, {west + 0.5f, row, 0}, {west + 0.5f, row, top}, 0.15f);
-      MeshData& bench = Add("Bench", Finish::Wood).Shape;
-      AddCuboid(bench, {west + 1, row - 0.25f, 0.4f}, {east - 0.4f, row + 0.25f, 0.46f});
-      for (const float leg : {west + 1.1f, east - 0.6f})
-        AddCuboid(bench, {leg, row - 0.2f, 0}, {leg + 0.08f, row + 0.2f, 0.4f});
+    for (const float rowY : {3.0f, northY - 3}) {
+      AddTube(AddElement("Column", Finish::Steel).Shape, {westX + 0.5f, rowY, 0}, {westX + 0.5f, rowY, topZ}, 0.15f);
+      MeshData& bench = AddElement("Bench", Finish::Wood).Shape;
+      AddCuboid(bench, {westX + 1, rowY - 0.25f, 0.4f}, {eastX - 0.4f, rowY + 0.25f, 0.46f});
+      for (const float legX : {westX + 1.1f, eastX - 0.6f})
+        AddCuboid(bench, {legX, rowY - 0.2f, 0}, {legX + 0.08f, rowY + 0.2f, 0.4f});
     }
   }
-  for (const float end : {0.0f, static_cast<float>(length) - 0.3f}) {  // the end walls, each with a gate in the middle
-    AddBox("Wall", Finish::Bricks, {end, 0.3f, 0}, {end + 0.3f, north / 2 - 2, top});
-    AddBox("Wall", Finish::Bricks, {end, north / 2 + 2, 0}, {end + 0.3f, north - 0.3f, top});
-    AddBox("Lintel", Finish::Steel, {end, north / 2 - 2, 3}, {end + 0.3f, north / 2 + 2, top});
+  // Adds the walls at the western and the eastern end, each with a gate in the middle.
+  for (const float wallX : {0.0f, static_cast<float>(length) - 0.3f}) {
+    AddBox("Wall", Finish::Bricks, {wallX, 0.3f, 0}, {wallX + 0.3f, northY / 2 - 2, topZ});
+    AddBox("Wall", Finish::Bricks, {wallX, northY / 2 + 2, 0}, {wallX + 0.3f, northY - 0.3f, topZ});
+    AddBox("Lintel", Finish::Steel, {wallX, northY / 2 - 2, 3}, {wallX + 0.3f, northY / 2 + 2, topZ});
   }
-  for (int east = 0; east < length; ++east) AddRoof(east);
+  for (int east = 0; east < length; ++east) AddRoofSection(east);
 }
 
-DemoBuilding::Element& DemoBuilding::Add(std::string name, Finish surface) {
+DemoBuilding::Element& DemoBuilding::AddElement(std::string name, Finish surface) {
   return _elements.emplace_back(Element{std::move(name), surface, {}});
 }
 
 void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, const Vector3& high) {
-  AddCuboid(Add(std::move(name), surface).Shape, low, high);
+  AddCuboid(AddElement(std::move(name), surface).Shape, low, high);
 }
 
 // Adds one metre of the roof's frame: an upper and a lower grid of tubes, connected by slanting tubes.
-void DemoBuilding::AddRoof(int east) {
-  constexpr float TUBE = 0.025f, BALL = 0.06f;
-  MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
-  const auto upperJoint = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
-  const auto lowerJoint = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
+void DemoBuilding::AddRoofSection(int east) {
+  constexpr float TUBE_RADIUS = 0.025f, BALL_RADIUS = 0.06f;
+  MeshData& roof = AddElement("Roof frame", Finish::Steel).Shape;
+  const auto upperJointAt = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
+  const auto lowerJointAt = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
   for (int j = 0; j <= WIDTH; ++j) {
-    AddBall(roof, upperJoint(0, j), BALL);
-    AddTube(roof, upperJoint(0, j), upperJoint(1, j), TUBE);
+    AddBall(roof, upperJointAt(0, j), BALL_RADIUS);
+    AddTube(roof, upperJointAt(0, j), upperJointAt(1, j), TUBE_RADIUS);
     if (j == WIDTH) break;
-    AddTube(roof, upperJoint(0, j), upperJoint(0, j + 1), TUBE);
-    AddBall(roof, lowerJoint(0, j), BALL);
-    AddTube(roof, lowerJoint(0, j), lowerJoint(1, j), TUBE);
-    if (j + 1 < WIDTH) AddTube(roof, lowerJoint(0, j), lowerJoint(0, j + 1), TUBE);
+    AddTube(roof, upperJointAt(0, j), upperJointAt(0, j + 1), TUBE_RADIUS);
+    AddBall(roof, lowerJointAt(0, j), BALL_RADIUS);
+    AddTube(roof, lowerJointAt(0, j), lowerJointAt(1, j), TUBE_RADIUS);
+    if (j + 1 < WIDTH) AddTube(roof, lowerJointAt(0, j), lowerJointAt(0, j + 1), TUBE_RADIUS);
     for (const int i : {0, 1})
-      for (const int k : {0, 1}) AddTube(roof, lowerJoint(0, j), upperJoint(i, j + k), TUBE);
+      for (const int k : {0, 1}) AddTube(roof, lowerJointAt(0, j), upperJointAt(i, j + k), TUBE_RADIUS);
   }
 }
 
@@ -190,13 +193,14 @@ std::size_t DemoBuilding::TriangleCount() const {
 // ---- file formats ----
 
 std::string DemoBuilding::I3sMesh(bool hasNormals) const {
-  constexpr std::uint16_t HALF = 32768, FULL = 65535;
-  std::string positions, normals, uvs, colours, regions, ids, ranges;
-  std::int32_t triangles = 0;
+  constexpr std::uint16_t HALF = 32768, FULL = 65535;  // texture coordinates: the middle and the end of the atlas
+  std::string positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges;
+  std::int32_t triangleCount = 0;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const Element& element = _elements[id];
-    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // untextured ones: white region
-    const std::uint16_t left = texture % 2 == 0 ? 0 : HALF, top = texture / 2 == 0 ? 0 : HALF;
+    // The atlas has four regions: three textures, and a white region for elements without a texture.
+    const int textureIndex = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);
+    const std::uint16_t left = textureIndex % 2 == 0 ? 0 : HALF, top = textureIndex / 2 == 0 ? 0 : HALF;
     const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));
     for (const std::uint32_t index : element.Shape.Indices()) {
@@ -204,24 +208,25 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
       Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
       Append(uvs, Vector2(element.Shape.Uv0[index]));
       Append(colours, colour);
-      Append(regions, region);
+      Append(textureRegions, region);
     }
-    const auto count = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
-    Append(ids, static_cast<std::int64_t>(id));
-    Append(ranges, std::array{triangles, triangles + count - 1});
-    triangles += count;
+    const auto elementTriangleCount = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
+    Append(elementIds, static_cast<std::int64_t>(id));
+    Append(triangleRanges, std::array{triangleCount, triangleCount + elementTriangleCount - 1});
+    triangleCount += elementTriangleCount;
   }
   std::string mesh;
-  Append(mesh, std::array{3 * triangles, static_cast<std::int32_t>(_elements.size())});
-  for (const std::string& part : {positions, normals, uvs, colours, regions, ids, ranges}) mesh += part;
+  Append(mesh, std::array{3 * triangleCount, static_cast<std::int32_t>(_elements.size())});
+  for (const std::string& part : {positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges})
+    mesh += part;
   return mesh;
 }
 
 std::string DemoBuilding::I3sTexture() const {
   Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
-  for (int texture = 0; texture < TEXTURE_COUNT; ++texture) {
-    const Image tile = DrawTexture(static_cast<Finish>(texture));
-    const int left = texture % 2 * TEXTURE_SIZE, bottom = texture / 2 == 0 ? TEXTURE_SIZE : 0;
+  for (int textureIndex = 0; textureIndex < TEXTURE_COUNT; ++textureIndex) {
+    const Image tile = DrawTexture(static_cast<Finish>(textureIndex));
+    const int left = textureIndex % 2 * TEXTURE_SIZE, bottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
     for (int y = 0; y < TEXTURE_SIZE; ++y)
       for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
   }
@@ -229,17 +234,17 @@ std::string DemoBuilding::I3sTexture() const {
 }
 
 std::string DemoBuilding::IModel() const {
-  constexpr std::size_t HEADER = 24, INDEX = 4, VERTEX = 44;
+  constexpr std::size_t HEADER_SIZE = 24, INDEX_SIZE = 4, VERTEX_SIZE = 44;
   std::string model;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const MeshData& shape = _elements[id].Shape;
     auto colour = BytesOf(ColourOf(_elements[id].Surface));
     colour[3] = static_cast<std::uint8_t>(255 - colour[3]);
-    const std::size_t indices = shape.Indices().size(), vertices = shape.Positions.size();
-    Append(model, static_cast<std::int32_t>(HEADER + indices * INDEX + vertices * VERTEX));
+    const std::size_t indexCount = shape.Indices().size(), vertexCount = shape.Positions.size();
+    Append(model, static_cast<std::int32_t>(HEADER_SIZE + indexCount * INDEX_SIZE + vertexCount * VERTEX_SIZE));
     Append(model, static_cast<std::int64_t>(id));
     Append(model, colour);
-    Append(model, std::array{static_cast<std::int32_t>(indices), static_cast<std::int32_t>(vertices)});
+    Append(model, std::array{static_cast<std::int32_t>(indexCount), static_cast<std::int32_t>(vertexCount)});
     for (const std::uint32_t index : shape.Indices()) Append(model, index);
     for (const Vector3& position : shape.Positions) Append(model, glm::dvec3(position));
     for (const Vector3& normal : shape.Normals) Append(model, normal);
@@ -261,14 +266,14 @@ std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
     nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", id));
     roots.push_back(std::to_string(id));
   }
-  for (int surface = 0; surface <= static_cast<int>(Finish::Glass); ++surface) {
-    const auto finish = static_cast<Finish>(surface);
+  for (int finishIndex = 0; finishIndex <= static_cast<int>(Finish::Glass); ++finishIndex) {
+    const auto finish = static_cast<Finish>(finishIndex);
     if (HasTexture(finish)) {
       images.push_back(
           Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(DrawTexture(finish)))));
-      textures.push_back(Format(R"({{"source":{0}}})", surface));
-      materials.push_back(
-          Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", surface));
+      textures.push_back(Format(R"({{"source":{0}}})", finishIndex));
+      materials.push_back(Format(
+          R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", finishIndex));
       continue;
     }
     const auto toLinear = [](float gamma) { return std::pow(gamma, 2.2f); };

@@ -1,12 +1,12 @@
-// Templates for new placemarks. Creates, changes and deletes placemarks.
+// Lists the templates for new placemarks. Creates, changes and deletes placemarks.
 #include "DemoService.h"
 #include "PlacedGeometry.h"
 
 namespace plom {
 namespace {
 
-GeometryPtr GeometryOf(const GeometryDtoPtr& placed) {
-  if (const GeometryPtr geometry = ToGeometry(placed)) return geometry;
+GeometryPtr ParseGeometry(const GeometryDtoPtr& geometryDto) {
+  if (const GeometryPtr geometry = ToGeometry(geometryDto)) return geometry;
   throw HttpError{400, "A placemark needs a geometry."};
 }
 
@@ -40,53 +40,58 @@ class DataCollectionService : public DemoService {
  private:
   ServiceResponse ListTemplates(const Call& call) {
     std::vector<PlacemarkCreationTemplateViewModel> templates;
-    for (PlacemarkCreationTemplateViewModel entry : Site.Templates) {
-      if (entry.CompanySlug != call.Arguments[0] || !HasLayer(TeamOf(call), entry.Template->SceneLayer)) continue;
-      entry.MeshImageUrl = Url() + "/pictures/" + PercentEncode(entry.Template->Id);
-      entry.Template = std::make_shared<PlacemarkFullDataViewModel>(WithSymbol(*entry.Template));
-      templates.push_back(std::move(entry));
+    for (PlacemarkCreationTemplateViewModel creationTemplate : Site.Templates) {
+      if (creationTemplate.CompanySlug != call.Arguments[0] ||
+          !HasLayer(TeamOf(call), creationTemplate.Template->SceneLayer))
+        continue;
+      creationTemplate.MeshImageUrl = Url() + "/pictures/" + PercentEncode(creationTemplate.Template->Id);
+      creationTemplate.Template =
+          std::make_shared<PlacemarkFullDataViewModel>(WithSymbolImage(*creationTemplate.Template));
+      templates.push_back(std::move(creationTemplate));
     }
     return JsonResponse(templates);
   }
 
   const PlacemarkCreationTemplateViewModel& TemplateOf(const Call& call) const {
-    for (const PlacemarkCreationTemplateViewModel& entry : Site.Templates)
-      if (entry.DataSourceSlug == call.Arguments[2] &&
-          entry.FeatureLayerConfigurationId == Guid::Parse(call.Arguments[3]))
-        return entry;
+    for (const PlacemarkCreationTemplateViewModel& creationTemplate : Site.Templates)
+      if (creationTemplate.DataSourceSlug == call.Arguments[2] &&
+          creationTemplate.FeatureLayerConfigurationId == Guid::Parse(call.Arguments[3]))
+        return creationTemplate;
     throw HttpError{404, "There is no such feature layer."};
   }
 
   ServiceResponse ListAttributes(const Call& call) { return JsonResponse(TemplateOf(call).AttributesInfos.value()); }
 
-  void Change(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& attributes,
-              const JsonMap<AttributeInfoViewModel>& definitions) {
-    for (const KeyValue& change : attributes) {
+  void SetAttributes(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& changes,
+                     const JsonMap<AttributeInfoViewModel>& definitions) {
+    for (const KeyValue& change : changes) {
       const AttributeInfoViewModel* attribute = FindIn(definitions, change.Key);
       if (!attribute) throw HttpError{400, "There is no attribute \"" + change.Key + "\"."};
-      const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
-                                    ? FindIn(attribute->Values, *change.Value)
-                                    : nullptr;
-      std::vector<KeyValue>& captions = placemark.DescriptionData;
+      const std::string* displayedText = change.Value && attribute->Type == AttributeType::CodedValue
+                                             ? FindIn(attribute->Values, *change.Value)
+                                             : nullptr;
+      std::vector<KeyValue>& displayedAttributes = placemark.DescriptionData;
       for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {
         auto& [key, value] = placemark.DynamicProperties[i];
         if (key != change.Key) continue;
         value = change.Value;
-        const bool hasAllCaptions = captions.size() == placemark.DynamicProperties.size();
-        const auto caption = hasAllCaptions ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                            : std::ranges::find(captions, change.Key, &KeyValue::Key);
-        if (caption != captions.end()) caption->Value = text ? *text : change.Value;
+        const bool areAllDisplayed = displayedAttributes.size() == placemark.DynamicProperties.size();
+        const auto displayedAttribute = areAllDisplayed
+                                            ? displayedAttributes.begin() + static_cast<std::ptrdiff_t>(i)
+                                            : std::ranges::find(displayedAttributes, change.Key, &KeyValue::Key);
+        if (displayedAttribute != displayedAttributes.end())
+          displayedAttribute->Value = displayedText ? *displayedText : change.Value;
       }
     }
   }
 
   GeometryPtr ConvertAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
-    const auto convert = [&](PointGeometry& point) {
-      const double ground = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
-      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), ground);
+    const auto convertAltitude = [&](PointGeometry& point) {
+      const double groundHeight = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
+      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), groundHeight);
     };
-    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) convert(*point);
-    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, convert);
+    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) convertAltitude(*point);
+    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, convertAltitude);
     return geometry;
   }
 
@@ -94,16 +99,16 @@ class DataCollectionService : public DemoService {
     const auto request = ParseBody<NewPlacemarkCreateViewModel>(call.Body());
     const PlacemarkCreationTemplateViewModel& creationTemplate = TemplateOf(call);
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*creationTemplate.Template);
-    placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedCount);
+    placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedPlacemarkCount);
     placemark->ExternalId = placemark->Id;
-    placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedCount);
-    SetGeometry(*placemark, ConvertAltitudes(GeometryOf(request.Geometry), *creationTemplate.Template));
-    Change(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
+    placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedPlacemarkCount);
+    SetGeometry(*placemark, ConvertAltitudes(ParseGeometry(request.Geometry), *creationTemplate.Template));
+    SetAttributes(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
-  // Replaces the record by a changed copy. The old record itself must not change, as responses may still be using it.
+  // Replaces the record by an edited copy. If the edit throws an error, the record stays unchanged.
   template <class Edit>
   ServiceResponse ReplaceRecord(const Call& call, Edit edit) {
     const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
@@ -116,7 +121,7 @@ class DataCollectionService : public DemoService {
   ServiceResponse ChangeAttributes(const Call& call) {
     const auto request = ParseBody<EditAttributeViewModel>(call.Body());
     return ReplaceRecord(call, [&](auto& placemark) {
-      Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
+      SetAttributes(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
     });
   }
   ServiceResponse ChangePosition(const Call& call) {
@@ -124,10 +129,10 @@ class DataCollectionService : public DemoService {
     return ReplaceRecord(call, [&](auto& placemark) {
       const std::vector<PointGeometry> oldPoints = PointsOf(placemark.Geometry);
       const std::optional<double> recordAltitude = placemark.Altitude;
-      SetGeometry(placemark, GeometryOf(request.NewGeometry));
+      SetGeometry(placemark, ParseGeometry(request.NewGeometry));
       const bool isSameAltitude =
           !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      // Keeps the record's altitude if it had none, or if the altitude of the geometry's first point is unchanged.
+      // The record's altitude changes only if it was not empty and the altitude of the first point has changed.
       if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
     });
   }
@@ -137,7 +142,7 @@ class DataCollectionService : public DemoService {
     return {204, ""};
   }
 
-  int CreatedCount = 0;
+  int CreatedPlacemarkCount = 0;
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Terrain, heights, the geoid and map tiles.
+// Returns terrain, heights, geoid undulations and map tiles.
 #include "DemoService.h"
 
 namespace plom {
@@ -6,8 +6,8 @@ namespace {
 
 constexpr int MAP_PIXELS = 1024;
 
-std::string HeightsResponse(const char* member, const std::vector<double>& heights) {
-  return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
+std::string HeightsResponse(const char* memberName, const std::vector<double>& heights) {
+  return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", memberName, ToJson(heights));
 }
 
 class GeodataService : public DemoService {
@@ -27,20 +27,20 @@ class GeodataService : public DemoService {
 
  private:
   static std::array<int, 3> ParseTileId(const std::string& tile) {
-    const std::vector<std::string> numbers = Split(tile, '-');
-    std::array<int, 3> parts{};
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      const auto number = numbers.size() == parts.size() ? ParseInteger(numbers[i]) : std::nullopt;
+    const std::vector<std::string> numberTexts = Split(tile, '-');
+    std::array<int, 3> tileId{};
+    for (std::size_t i = 0; i < tileId.size(); ++i) {
+      const auto number = numberTexts.size() == tileId.size() ? ParseInteger(numberTexts[i]) : std::nullopt;
       if (!number) throw HttpError{400, "A tile is zoom-x-y, not " + tile + "."};
-      parts[i] = static_cast<int>(*number);
+      tileId[i] = static_cast<int>(*number);
     }
-    return parts;
+    return tileId;
   }
 
   ServiceResponse GetTileUrl(const Call& call) {
     ParseTileId(call.Arguments[1]);
-    const std::string kind = call.Arguments[2] == "BingElevation" ? "terrain" : "tiles/" + call.Arguments[2];
-    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Arguments[1]))};
+    const std::string urlFolder = call.Arguments[2] == "BingElevation" ? "terrain" : "tiles/" + call.Arguments[2];
+    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + urlFolder + "/" + call.Arguments[1]))};
   }
 
   ServiceResponse GetTerrain(const Call& call) {
@@ -52,8 +52,10 @@ class GeodataService : public DemoService {
     return {200, Pictures.MapTile(x, y, zoom, call.Arguments[0].find("Roads") != std::string::npos, MAP_PIXELS), PNG};
   }
   ServiceResponse GetCoverageTile(const Call& call) {
-    const auto number = [&](const char* name) { return static_cast<int>(call.Number(name)); };
-    return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true, number("w") * number("scale")), PNG};
+    const auto integerOf = [&](const char* name) { return static_cast<int>(call.Number(name)); };
+    return {200,
+            Pictures.MapTile(integerOf("x"), integerOf("y"), integerOf("z"), true, integerOf("w") * integerOf("scale")),
+            PNG};
   }
 
   double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {

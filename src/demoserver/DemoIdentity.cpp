@@ -1,4 +1,4 @@
-// Sign-in, and access tokens for the services and for the relay of receivers.
+// Signs users in, and creates access tokens for the services and for the relay of GNSS receivers.
 #include "DemoService.h"
 #include "Identity.h"
 
@@ -7,16 +7,16 @@ namespace {
 
 constexpr double TOKEN_SECONDS = 3600;
 
-// Roles of identities, and the prefixes of their refresh tokens. These tokens never expire, and stay valid after a
-// restart. Guests also need the current token of their shared link.
+// The role of an identity, with the prefix of its refresh tokens. Refresh tokens never expire, and stay valid after a
+// restart of the server. To renew an access token, guests also need the current token of their shared link.
 struct Role {
   const char* Name;
-  std::string_view RefreshPrefix;
+  std::string_view RefreshTokenPrefix;
   bool IsGuest = false;
 };
-constexpr Role DEVICE{"Device", "refresh-"};
-constexpr Role SUPER_DEVICE{"SuperDevice", "super-refresh-"};
-constexpr Role GUEST{"Device", "guest-refresh-", true};
+constexpr Role DEVICE_ROLE{"Device", "refresh-"};
+constexpr Role SUPER_DEVICE_ROLE{"SuperDevice", "super-refresh-"};
+constexpr Role GUEST_ROLE{"Device", "guest-refresh-", true};
 
 struct SignInBody {
   std::string Token;
@@ -37,10 +37,10 @@ class IdentityService : public DemoService {
   }
 
  private:
-  ServiceResponse CreateIdentity(const DemoSite::Identity& identity, const Role& role) {
+  ServiceResponse CreateIdentityResponse(const DemoSite::Identity& identity, const Role& role) {
     IdentityViewModel response;
     response.AccessToken = Guid::New().Text();
-    response.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
+    response.RefreshToken = std::string(role.RefreshTokenPrefix) + identity.Token;
     response.TokenType = "bearer";
     response.ExpiresIn = TOKEN_SECONDS;
     response.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
@@ -55,13 +55,13 @@ class IdentityService : public DemoService {
       if (teams.empty() || teams.back().first != company) teams.emplace_back(company, std::vector<std::string>());
       teams.back().second.push_back(team);
     }
-    if (role.IsGuest) response.SharedLinkToken = LinkTokenOf(identity);
-    Tokens.emplace(response.AccessToken, &identity);
+    if (role.IsGuest) response.SharedLinkToken = SharedLinkTokenOf(identity);
+    AccessTokens.emplace(response.AccessToken, &identity);
     return JsonResponse(response);
   }
 
-  std::string LinkTokenOf(const DemoSite::Identity& identity) const {
-    return "link-" + identity.Token + std::string(static_cast<std::size_t>(EndedLinkCount), '+');
+  std::string SharedLinkTokenOf(const DemoSite::Identity& identity) const {
+    return "link-" + identity.Token + std::string(static_cast<std::size_t>(SharedLinkExpiryCount), '+');
   }
 
   const DemoSite::Identity& IdentityOf(const std::string& token) const {
@@ -71,23 +71,23 @@ class IdentityService : public DemoService {
   }
 
   ServiceResponse SignIn(const Call& call) {
-    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), DEVICE);
+    return CreateIdentityResponse(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), DEVICE_ROLE);
   }
   ServiceResponse SignInSuperDevice(const Call& call) {
-    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), SUPER_DEVICE);
+    return CreateIdentityResponse(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), SUPER_DEVICE_ROLE);
   }
-  ServiceResponse SignInByDevice(const Call&) { return CreateIdentity(Site.Identities.front(), DEVICE); }
+  ServiceResponse SignInByDevice(const Call&) { return CreateIdentityResponse(Site.Identities.front(), DEVICE_ROLE); }
   ServiceResponse SignInBySharedLink(const Call& call) {
-    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).SharedLinkData), GUEST);
+    return CreateIdentityResponse(IdentityOf(ParseBody<SignInBody>(call.Body()).SharedLinkData), GUEST_ROLE);
   }
   ServiceResponse RefreshToken(const Call& call) {
     const std::string token = ParseBody<ValueViewModel<std::string>>(call.Body()).Data;
-    for (const Role& role : {DEVICE, SUPER_DEVICE, GUEST}) {
-      if (!token.starts_with(role.RefreshPrefix)) continue;
-      const DemoSite::Identity& identity = IdentityOf(token.substr(role.RefreshPrefix.size()));
-      if (role.IsGuest && call.Header("x-shared-link-token") != LinkTokenOf(identity))
+    for (const Role& role : {DEVICE_ROLE, SUPER_DEVICE_ROLE, GUEST_ROLE}) {
+      if (!token.starts_with(role.RefreshTokenPrefix)) continue;
+      const DemoSite::Identity& identity = IdentityOf(token.substr(role.RefreshTokenPrefix.size()));
+      if (role.IsGuest && call.Header("x-shared-link-token") != SharedLinkTokenOf(identity))
         throw HttpError{403, "The shared link has ended."};
-      return CreateIdentity(identity, role);
+      return CreateIdentityResponse(identity, role);
     }
     throw HttpError{403, "The refresh token is not valid."};
   }

@@ -21,8 +21,8 @@ class MediaService : public DemoService {
 
  private:
   ServiceResponse Upload(const Call& call) {
-    if (call.Http.files.empty()) throw HttpError{400, "The upload holds no file."};
-    const httplib::MultipartFormData& file = call.Http.files.begin()->second;
+    if (call.OriginalRequest.files.empty()) throw HttpError{400, "The upload holds no file."};
+    const httplib::MultipartFormData& file = call.OriginalRequest.files.begin()->second;
     const std::string id = std::to_string(Files.size() + 1);
     Files.emplace(id, UploadedFile{file.content_type, file.content});
     const std::string name =

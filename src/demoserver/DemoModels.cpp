@@ -1,5 +1,5 @@
-// 3D models of buildings: a pavilion near the simulated walk, and halls of a station farther east, one in each format
-// and compression. The site's description may add others.
+// Returns 3D models of buildings: a pavilion near the simulated walk, and halls of a station farther east in several
+// formats and compressions. The site's description may add more models.
 #include "DemoBuilding.h"
 #include "DemoService.h"
 #include "Files.h"
@@ -9,7 +9,7 @@ namespace {
 
 // A model and its data source. The numbers are enum values of the backend's records.
 struct DemoModel {
-  const char* Source;
+  const char* SourceSlug;
   int SourceType;
   std::string Name;
   int NodeType;
@@ -18,7 +18,7 @@ struct DemoModel {
   int AltitudeMode;
   bool IsInteractive;
   std::string Metadata;
-  std::function<std::string()> Mesh;
+  std::function<std::string()> CreateMeshFile;
 };
 
 const DemoBuilding& Hall() {
@@ -74,7 +74,7 @@ const std::vector<DemoModel> MODELS = {
      }}};
 
 std::string IdOf(const DemoModel& model) {
-  return GuidOf(std::string("source ") + model.Source).Text() + "|1|" + model.Name + "|0";
+  return GuidOf(std::string("source ") + model.SourceSlug).Text() + "|1|" + model.Name + "|0";
 }
 
 class ModelsService : public DemoService {
@@ -98,32 +98,34 @@ class ModelsService : public DemoService {
   }
 
   ServiceResponse ListModelSources(const Call&) {
-    std::map<std::string, std::string> sources;
+    std::map<std::string, std::string> sourceRecords;
     for (const DemoModel& model : _models)
-      sources[model.Source] = Format(R"({{"Id":"{0}","Slug":"{1}","Type":{2}}})",
-                                     GuidOf(std::string("source ") + model.Source), model.Source, model.SourceType);
+      sourceRecords[model.SourceSlug] =
+          Format(R"({{"Id":"{0}","Slug":"{1}","Type":{2}}})", GuidOf(std::string("source ") + model.SourceSlug),
+                 model.SourceSlug, model.SourceType);
     std::vector<std::string> records;
-    for (const auto& [slug, record] : sources) records.push_back(record);
+    for (const auto& [slug, record] : sourceRecords) records.push_back(record);
     return {200, "[" + Join(records, ",") + "]"};
   }
 
   ServiceResponse ListModelNodes(const Call& call) {
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
-    const Guid layer = TeamOf(call).Layers.front().Id;
-    const std::vector<std::string> layers = call.Queries("sceneLayers");
+    const Guid layerId = TeamOf(call).Layers.front().Id;
+    const std::vector<std::string> requestedLayerIds = call.Queries("sceneLayers");
     const bool isLayerRequested =
-        layers.empty() || std::ranges::any_of(layers, [&](const auto& id) { return Guid::Parse(id) == layer; });
+        requestedLayerIds.empty() ||
+        std::ranges::any_of(requestedLayerIds, [&](const auto& id) { return Guid::Parse(id) == layerId; });
     std::vector<std::string> nodes;
     for (const DemoModel& model : _models) {
       const double distance = std::hypot(model.Position.East - centre.East, model.Position.North - centre.North);
-      if (isLayerRequested && model.Source == call.Arguments[2] && distance <= call.Number("radiusInMeters"))
-        nodes.push_back(DescribeNode(model, layer));
+      if (isLayerRequested && model.SourceSlug == call.Arguments[2] && distance <= call.Number("radiusInMeters"))
+        nodes.push_back(DescribeNode(model, layerId));
     }
     return {200, "[" + Join(nodes, ",") + "]"};
   }
 
-  std::string DescribeNode(const DemoModel& model, const Guid& layer) const {
-    constexpr int ABSOLUTE = 1;
+  std::string DescribeNode(const DemoModel& model, const Guid& layerId) const {
+    constexpr int ABSOLUTE_ALTITUDE_MODE = 1;
     const GeoCoordinate origin = Site.CoordinateOf(model.Position),
                         northEast =
                             Site.CoordinateOf({model.Position.East + model.Width, model.Position.North + model.Depth});
@@ -132,14 +134,15 @@ class ModelsService : public DemoService {
         R"("Origin":{{"Latitude":{5},"Longitude":{6},"Altitude":{7},"HasAltitude":true}},)"
         R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{8},"Longitude":{9}}}}},)"
         R"("Metadata":{10}}})",
-        IdOf(model), layer, model.NodeType, model.AltitudeMode, model.IsInteractive ? "true" : "false", origin.Latitude,
-        origin.Longitude, model.AltitudeMode == ABSOLUTE ? Site.EllipsoidalHeight(model.Position) : 0,
-        northEast.Latitude, northEast.Longitude, model.Metadata);
+        IdOf(model), layerId, model.NodeType, model.AltitudeMode, model.IsInteractive ? "true" : "false",
+        origin.Latitude, origin.Longitude,
+        model.AltitudeMode == ABSOLUTE_ALTITUDE_MODE ? Site.EllipsoidalHeight(model.Position) : 0, northEast.Latitude,
+        northEast.Longitude, model.Metadata);
   }
 
   ServiceResponse GetModelResource(const Call& call) {
     const DemoModel& model = ModelOf(call.Arguments[2]);
-    if (call.Arguments[3] == "Mesh") return {200, model.Mesh(), "application/octet-stream"};
+    if (call.Arguments[3] == "Mesh") return {200, model.CreateMeshFile(), "application/octet-stream"};
     if (call.Arguments[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG};
     throw HttpError{404, "There is no such resource."};
   }
@@ -150,9 +153,10 @@ class ModelsService : public DemoService {
     const std::string& id = call.Arguments[3];
     if (model.Name == PAVILION && id == "house")
       return {200, R"({"Id":"house","Attributes":{"Name":"Pavilion","Storeys":"1"}})"};
-    const auto index = static_cast<std::size_t>(ParseInteger(id).value_or(-1));
-    if (model.Name == PAVILION || index >= Hall().Elements().size()) throw HttpError{404, "There is no such element."};
-    const DemoBuilding::Element& element = Hall().Elements()[index];
+    const auto elementIndex = static_cast<std::size_t>(ParseInteger(id).value_or(-1));
+    if (model.Name == PAVILION || elementIndex >= Hall().Elements().size())
+      throw HttpError{404, "There is no such element."};
+    const DemoBuilding::Element& element = Hall().Elements()[elementIndex];
     if (element.Surface == DemoBuilding::Finish::Glass) throw HttpError{404, "The element has no attributes."};
     return {200, Format(R"({{"Id":"{0}","Attributes":{{"Name":"{1}","Building":"{2}","Triangles":"{3}"}}}})", id,
                         element.Name, model.Name, element.Shape.Indices().size() / 3)};

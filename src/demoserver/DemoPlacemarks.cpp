@@ -1,4 +1,4 @@
-// Companies with their teams, and searches for placemarks.
+// Returns companies with their teams and logos, and finds placemarks.
 #include "DemoService.h"
 #include "PlacedGeometry.h"
 #include "PlacemarkSearch.h"
@@ -12,11 +12,13 @@ bool IsShownAtCalibration(const ObjectTypeDataPtr& data) {
   return (point && point->DisplayAtCalibration) || (line && line->DisplayAtCalibration);
 }
 
-double DistanceToSegment(SitePoint from, SitePoint a, SitePoint b) {
-  const double east = b.East - a.East, north = b.North - a.North, square = east * east + north * north;
-  const double fraction =
-      square > 0 ? std::clamp(((from.East - a.East) * east + (from.North - a.North) * north) / square, 0.0, 1.0) : 0;
-  return std::hypot(from.East - a.East - fraction * east, from.North - a.North - fraction * north);
+double DistanceToSegment(SitePoint point, SitePoint a, SitePoint b) {
+  const double east = b.East - a.East, north = b.North - a.North, lengthSquared = east * east + north * north;
+  const double ratioAlongSegment =
+      lengthSquared > 0
+          ? std::clamp(((point.East - a.East) * east + (point.North - a.North) * north) / lengthSquared, 0.0, 1.0)
+          : 0;
+  return std::hypot(point.East - a.East - ratioAlongSegment * east, point.North - a.North - ratioAlongSegment * north);
 }
 
 class PlacemarksService : public DemoService {
@@ -40,10 +42,10 @@ class PlacemarksService : public DemoService {
   }
 
   ServiceResponse ListCompanies(const Call& call) {
-    std::vector<CompanyViewModel> accessible;
+    std::vector<CompanyViewModel> accessibleTeams;
     for (const CompanyViewModel& team : Site.Teams)
-      if (HasAccess(*call.Identity, team.Slug, team.TeamSlug)) accessible.push_back(WithLogos(team));
-    return JsonResponse(accessible);
+      if (HasAccess(*call.Identity, team.Slug, team.TeamSlug)) accessibleTeams.push_back(WithLogos(team));
+    return JsonResponse(accessibleTeams);
   }
 
   ServiceResponse GetCompany(const Call& call) {
@@ -58,7 +60,8 @@ class PlacemarksService : public DemoService {
 
   static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_IN_BOX = 1000;
 
-  // Removes placemarks if there are too many for a response: some of each type, and always the same ones.
+  // Keeps at most maxCount placemarks: those with the smallest hashes of their ids. This is a fixed mixture of all
+  // types.
   static void LimitCount(std::vector<PlacemarkFullPtr>& placemarks, std::size_t maxCount) {
     if (placemarks.size() <= maxCount) return;
     std::ranges::sort(placemarks, {}, [](const PlacemarkFullPtr& one) { return std::hash<std::string>()(one->Id); });
@@ -71,45 +74,47 @@ class PlacemarksService : public DemoService {
     const CompanyViewModel& team = TeamOf(call);
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
-    std::vector<PlacemarkFullPtr> found;
+    std::vector<PlacemarkFullPtr> foundPlacemarks;
     for (const PlacemarkFullPtr& placemark : Site.Placemarks) {
-      const auto allows = [](const auto& filter, const auto& value) {
+      const auto matchesFilter = [](const auto& filter, const auto& value) {
         return !filter || std::find(filter->begin(), filter->end(), value) != filter->end();
       };
       if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
-          !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer))
+          !matchesFilter(search.TypeFilter, placemark->ObjectType) ||
+          !matchesFilter(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // unavailable source: its records are missing
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // the response lacks the records of unavailable sources
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }
-      if (isInArea(*placemark)) found.push_back(placemark);
+      if (isInArea(*placemark)) foundPlacemarks.push_back(placemark);
     }
-    LimitCount(found, maxCount);
-    for (const PlacemarkFullPtr& placemark : found) {
+    LimitCount(foundPlacemarks, maxCount);
+    for (const PlacemarkFullPtr& placemark : foundPlacemarks) {
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
       } else if (search.Size == PlacemarkSize::Base) {
-        const auto base = std::make_shared<PlacemarkBaseDataViewModel>();
-        static_cast<PlacemarkDataViewModel&>(*base) = *placemark;
-        result.PlacemarkBaseDataList.push_back(base);
+        const auto baseRecord = std::make_shared<PlacemarkBaseDataViewModel>();
+        static_cast<PlacemarkDataViewModel&>(*baseRecord) = *placemark;
+        result.PlacemarkBaseDataList.push_back(baseRecord);
       } else {
-        const auto minimized = std::make_shared<PlacemarkMinimizedDataViewModel>();
-        *minimized = {placemark->Id,          placemark->Geometry,   placemark->MainColor,
-                      placemark->SecondColor, placemark->ObjectType, placemark->Subtype};
-        result.PlacemarkMinimizedDataList.push_back(minimized);
+        const auto minimizedRecord = std::make_shared<PlacemarkMinimizedDataViewModel>();
+        *minimizedRecord = {placemark->Id,          placemark->Geometry,   placemark->MainColor,
+                            placemark->SecondColor, placemark->ObjectType, placemark->Subtype};
+        result.PlacemarkMinimizedDataList.push_back(minimizedRecord);
       }
       ++result.Count;
     }
-    constexpr int PIXELS = std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // maps have many symbols
+    constexpr int SYMBOL_PIXELS =
+        std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // smaller on maps, which show many symbols
     if (search.IncludeSymbols)
       for (const SceneLayerViewModel& layer : team.Layers)
-        result.Symbols.emplace_back(SourceOf(layer.Id),
-                                    ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), PIXELS)));
+        result.Symbols.emplace_back(SourceSlugOf(layer.Id),
+                                    ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), SYMBOL_PIXELS)));
     return JsonResponse(result);
   }
 
-  std::string SourceOf(const Guid& layer) const {
+  std::string SourceSlugOf(const Guid& layer) const {
     for (const PlacemarkFullPtr& placemark : Site.Placemarks)
       if (placemark->SceneLayer == layer) return placemark->DataSourceSlug;
     return layer.Text();
@@ -132,7 +137,7 @@ class PlacemarksService : public DemoService {
 
   ServiceResponse SearchInBox(const Call& call) {
     const auto search = ParseBody<PlacemarkSearchInBboxRequest>(call.Body());
-    const auto isInside = [&](const PlacemarkFullDataViewModel& placemark) {
+    const auto isInBox = [&](const PlacemarkFullDataViewModel& placemark) {
       if (search.DisplayAtCalibration && *search.DisplayAtCalibration != IsShownAtCalibration(placemark.ObjectTypeData))
         return false;
       const std::vector<PointGeometry> points = PointsOf(placemark.Geometry);
@@ -144,11 +149,11 @@ class PlacemarksService : public DemoService {
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
     };
     const auto requestedCount = static_cast<std::size_t>(search.Count);
-    return FindPlacemarks(call, search, isInside, search.Count > 0 ? std::min(requestedCount, MAX_IN_BOX) : MAX_IN_BOX);
+    return FindPlacemarks(call, search, isInBox, search.Count > 0 ? std::min(requestedCount, MAX_IN_BOX) : MAX_IN_BOX);
   }
 
   ServiceResponse GetPlacemark(const Call& call) {
-    PlacemarkFullDataViewModel placemark = WithSymbol(*PlacemarkOf(call.Arguments[2], call.Arguments[3]));
+    PlacemarkFullDataViewModel placemark = WithSymbolImage(*PlacemarkOf(call.Arguments[2], call.Arguments[3]));
     placemark.Image = Url() + "/pictures/" + PercentEncode(placemark.Id);
     return JsonResponse(placemark);
   }

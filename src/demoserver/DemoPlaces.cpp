@@ -31,7 +31,7 @@ class PlacesService : public DemoService {
     Add("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
     Add("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT);
     Add("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
-    Add("POST", "/geolocation/v1/geolocate", Session, &PlacesService::Locate);
+    Add("POST", "/geolocation/v1/geolocate", Session, &PlacesService::LocatePhone);
   }
 
  private:
@@ -46,18 +46,19 @@ class PlacesService : public DemoService {
         return {200, Format(R"({{"candidates":[],"error_message":"Unsupported field name '{0}'","status":"{1}"}})",
                             field, PlacesStatusCodeViewModel::INVALID_REQUEST)};
     const std::string searchText = ToLowerInvariant(call.Query("input"));
-    PlaceViewModel found;
+    PlaceViewModel searchResult;
     for (const Address& address : ADDRESSES) {
       if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(searchText) == std::string::npos)
         continue;
-      CandidateViewModel& place = found.Candidates.emplace_back();
+      CandidateViewModel& place = searchResult.Candidates.emplace_back();
       place.Name = address.Name;
       place.FormattedAddress = address.Text;
       place.Geometry.Location = LocationOf(address.Point);
       place.PlaceId = ToText(GuidOf(address.Name));
     }
-    if (found.Candidates.empty()) found.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
-    return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(found.Candidates), ToText(found.Status))};
+    if (searchResult.Candidates.empty()) searchResult.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
+    return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(searchResult.Candidates),
+                        ToText(searchResult.Status))};
   }
 
   // Returns where the nearest image was taken. There are images all along the middle of the road.
@@ -65,20 +66,21 @@ class PlacesService : public DemoService {
     constexpr double DEFAULT_RADIUS = 50;
     const std::vector<double> location = ParseNumbers(call.Query("location"));
     if (location.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
-    const SitePoint requested = Site.PointOf(location[0], location[1]);
-    const double east = std::round(requested.East / IMAGE_SPACING) * IMAGE_SPACING;
-    const SitePoint imagePosition{std::clamp(east, -MAX_IMAGE_DISTANCE, MAX_IMAGE_DISTANCE), 0};
-    const bool isNear = std::hypot(imagePosition.East - requested.East, requested.North) <=
-                        ParseDouble(call.Query("radius")).value_or(DEFAULT_RADIUS);
-    return isNear ? std::optional(imagePosition) : std::nullopt;
+    const SitePoint requestedPosition = Site.PointOf(location[0], location[1]);
+    const double imageEast = std::round(requestedPosition.East / IMAGE_SPACING) * IMAGE_SPACING;
+    const SitePoint imagePosition{std::clamp(imageEast, -MAX_IMAGE_DISTANCE, MAX_IMAGE_DISTANCE), 0};
+    const bool isInRadius = std::hypot(imagePosition.East - requestedPosition.East, requestedPosition.North) <=
+                            ParseDouble(call.Query("radius")).value_or(DEFAULT_RADIUS);
+    return isInRadius ? std::optional(imagePosition) : std::nullopt;
   }
   ServiceResponse GetStreetView(const Call& call) {
-    constexpr Colour NO_IMAGE{0.9f, 0.89f, 0.87f, 1};
-    constexpr int QUALITY = 85;
+    constexpr Colour NO_IMAGE_COLOUR{0.9f, 0.89f, 0.87f, 1};
+    constexpr int JPEG_QUALITY = 85;
     const double heading = call.Number("heading");
     if (heading < 0 || heading > 360) throw HttpError{400, "A heading lies between 0 and 360 degrees."};
     const auto imagePosition = FindNearestImage(call);
-    if (!imagePosition) return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE), QUALITY), JPEG};
+    if (!imagePosition)
+      return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE_COLOUR), JPEG_QUALITY), JPEG};
     return {200, Pictures.StreetView(*imagePosition, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
   }
   ServiceResponse DescribeStreetView(const Call& call) {
@@ -87,7 +89,7 @@ class PlacesService : public DemoService {
     return {200, Format(R"({{"status":"OK","date":"2024-05","location":{0},"pano_id":"demo {1}","copyright":"Demo"}})",
                         ToJson(LocationOf(*imagePosition)), imagePosition->East)};
   }
-  ServiceResponse Locate(const Call&) {
+  ServiceResponse LocatePhone(const Call&) {
     return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))};
   }
 };

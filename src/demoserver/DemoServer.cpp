@@ -18,11 +18,11 @@ PLOM_DESCRIBE(DemoServer::Request, Method, Target, Headers, Body, Status)
 
 namespace {
 
-constexpr int THREADS = 256;
+constexpr int MAX_THREADS = 256;
 constexpr int MAX_PENDING_CONNECTIONS = 256;  // the library allows only 5: more clients would wait seconds for a retry
 constexpr const char* SESSION_HEADER = "DranokSessionId";
 
-// Returns true if the path matches the route. Each {} in the route stands for any one segment, stored in arguments.
+// Returns true if the path matches the route. Each {} in the route matches any segment, which is added to arguments.
 bool MatchesRoute(const std::vector<std::string>& route, const std::vector<std::string>& path,
                   std::vector<std::string>& arguments) {
   if (route.size() != path.size()) return false;
@@ -42,51 +42,51 @@ struct DemoServer::State {
   explicit State(const Options& options)
       : Organisation(options.Site.empty() ? DemoSite::DemoDescription() : options.Site),
         IsDefaultSite(options.Site.empty()) {
-    if (!options.Record.empty()) {
-      Record.open(options.Record, std::ios::trunc);
-      if (!Record) throw std::runtime_error("The record " + options.Record.string() + " cannot be written.");
+    if (!options.RecordPath.empty()) {
+      RecordFile.open(options.RecordPath, std::ios::trunc);
+      if (!RecordFile) throw std::runtime_error("The record " + options.RecordPath.string() + " cannot be written.");
     }
     AddRoutes();
-    Http.new_task_queue = [] { return new GrowingThreadPool(THREADS); };
-    Http.set_keep_alive_timeout(1);
-    Http.set_tcp_nodelay(true);  // otherwise every second response on a connection takes 40 ms
-    const auto handle = [this](const httplib::Request& request, httplib::Response& httpResponse) {
-      Serve(request, httpResponse);
+    HttpServer.new_task_queue = [] { return new GrowingThreadPool(MAX_THREADS); };
+    HttpServer.set_keep_alive_timeout(1);
+    HttpServer.set_tcp_nodelay(true);  // otherwise every second response on a connection takes 40 ms
+    const auto handleRequest = [this](const httplib::Request& request, httplib::Response& httpResponse) {
+      ServeRequest(request, httpResponse);
     };
-    Http.Get(".*", handle);
-    Http.Post(".*", handle);
-    Http.Put(".*", handle);
-    Http.Delete(".*", handle);
-    int listener = -1;
-    Http.set_socket_options([&](int socket) {
-      const int yes = 1;
-      setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
-      listener = socket;
+    HttpServer.Get(".*", handleRequest);
+    HttpServer.Post(".*", handleRequest);
+    HttpServer.Put(".*", handleRequest);
+    HttpServer.Delete(".*", handleRequest);
+    int listenerSocket = -1;
+    HttpServer.set_socket_options([&](int socket) {
+      const int isEnabled = 1;
+      setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &isEnabled, sizeof(isEnabled));
+      listenerSocket = socket;
     });
     Port = options.Port;
     if (Port == 0)
-      Port = Http.bind_to_any_port("127.0.0.1");
-    else if (!Http.bind_to_port("127.0.0.1", Port))
+      Port = HttpServer.bind_to_any_port("127.0.0.1");
+    else if (!HttpServer.bind_to_port("127.0.0.1", Port))
       Port = -1;
     if (Port < 0)
       throw std::runtime_error(
           Format("Port {0} is taken: end the program that uses it, or choose another with --port.", options.Port));
     Organisation.Url = "http://127.0.0.1:" + std::to_string(Port);
-    listen(listener, MAX_PENDING_CONNECTIONS);
-    Thread = std::thread([this] { Http.listen_after_bind(); });
-    while (!Http.is_running()) std::this_thread::yield();
+    listen(listenerSocket, MAX_PENDING_CONNECTIONS);
+    ServerThread = std::thread([this] { HttpServer.listen_after_bind(); });
+    while (!HttpServer.is_running()) std::this_thread::yield();
   }
 
   ~State() {
-    Http.stop();
-    Thread.join();
+    HttpServer.stop();
+    ServerThread.join();
   }
 
   void AddRoutes() {
-    for (const auto& make :
+    for (const auto& createService :
          {MakeIdentityService, MakePlacemarksService, MakeDataCollectionService, MakeTagsService, MakeMediaService,
           MakeRealityCapturesService, MakeGeodataService, MakeModelsService, MakePlacesService, MakeTelemetryService})
-      Services.push_back(make(Organisation));
+      Services.push_back(createService(Organisation));
 
     const auto addRoute = [this](const char* method, const char* path, auto handler) {
       Organisation.Routes.push_back({method, Split(path, '/'), Access::Everyone,
@@ -104,21 +104,23 @@ struct DemoServer::State {
 
   // ---- handling of a request ----
 
-  // Returns a response with an error. The status 204 has no body: clients would take it for the next response.
+  // Returns an error response. With the status 204 it has no body, because clients would read a body as the next
+  // response.
   static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
-  void Serve(const httplib::Request& http, httplib::Response& httpResponse) {
-    HandlePostponed(http.path == "/demo/mend");
-    const Fault fault = TakeFault(http.target);
-    if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
+  void ServeRequest(const httplib::Request& httpRequest, httplib::Response& httpResponse) {
+    HandlePostponedRequests(httpRequest.path == "/demo/mend");
+    const Fault fault = TakeFault(httpRequest.target);
+    if (fault.DelaySeconds > 0) DelayRequest(fault.DelaySeconds);
     if (fault.IsResponseLost && fault.StoredAfterSeconds > 0) {
-      Postpone(http, fault.StoredAfterSeconds);
+      PostponeRequest(httpRequest, fault.StoredAfterSeconds);
       return LoseResponse(fault.Status, httpResponse);
     }
-    ServiceResponse response = fault.Status != 0 && !fault.IsResponseLost ? FaultResponse(fault.Status) : Handle(http);
+    ServiceResponse response =
+        fault.Status != 0 && !fault.IsResponseLost ? FaultResponse(fault.Status) : HandleRequest(httpRequest);
     if (fault.IsGarbled)
       for (std::size_t i = response.Body.size() / 3; i < response.Body.size(); i += 7) response.Body[i] = '\x01';
-    RecordRequest(http, fault.IsCut ? 0 : response.Status);
+    RecordRequest(httpRequest, fault.IsCut ? 0 : response.Status);
     if (fault.IsResponseLost) return LoseResponse(fault.Status, httpResponse);
     if (fault.IsCut) {
       const auto firstHalf = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
@@ -137,42 +139,44 @@ struct DemoServer::State {
     httpResponse.set_content(response.Body, response.Type);
   }
   static void LoseResponse(int gatewayStatus, httplib::Response& httpResponse) {
-    if (gatewayStatus == 0) UnreliableConnection::Current()->Break();
+    if (gatewayStatus == 0) UnreliableConnection::Current()->Disconnect();
     WriteResponse(FaultResponse(gatewayStatus), httpResponse);
   }
 
-  void Postpone(const httplib::Request& http, double seconds) {
+  void PostponeRequest(const httplib::Request& httpRequest, double seconds) {
     const std::lock_guard lock(PostponedMutex);
-    PostponedRequests.push_back({std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), http});
+    PostponedRequests.push_back(
+        {std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), httpRequest});
   }
-  // Handles postponed requests whose time has come. Called before each request, as nobody can notice them earlier.
-  void HandlePostponed(bool isAllDue = false) {
+  // Handles the postponed requests that are due, or all. Calling this before each request is early enough, because
+  // clients see the changes only in later responses.
+  void HandlePostponedRequests(bool isAllDue = false) {
     const std::lock_guard lock(PostponedMutex);
     for (auto postponed = PostponedRequests.begin(); postponed != PostponedRequests.end();) {
-      if (!isAllDue && postponed->Due > std::chrono::steady_clock::now()) {
+      if (!isAllDue && postponed->DueAt > std::chrono::steady_clock::now()) {
         ++postponed;
         continue;
       }
-      RecordRequest(postponed->Http, Handle(postponed->Http).Status);
+      RecordRequest(postponed->OriginalRequest, HandleRequest(postponed->OriginalRequest).Status);
       postponed = PostponedRequests.erase(postponed);
     }
   }
 
   // Calls the service for the request's route. Access rights are checked only for requests without a given identity.
-  ServiceResponse Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
+  ServiceResponse HandleRequest(const httplib::Request& httpRequest, const DemoSite::Identity* identity = nullptr) {
     try {
-      Call call{http, {}};
-      const std::vector<std::string> path = Split(http.path, '/');
+      Call call{httpRequest, {}};
+      const std::vector<std::string> path = Split(httpRequest.path, '/');
       for (const Route& route : Organisation.Routes) {
-        if (http.method != route.Method || !MatchesRoute(route.Path, path, call.Arguments)) continue;
-        std::unique_lock lock(Mutex);
+        if (httpRequest.method != route.Method || !MatchesRoute(route.Path, path, call.Arguments)) continue;
+        std::unique_lock lock(DataMutex);
         call.Identity = identity;
         if (!identity) CheckAccess(route, call);
         if (!route.IsConcurrent) return route.Handle(call);
         lock.unlock();
         return HandleCached(route, call);
       }
-      throw HttpError{404, "There is nothing at " + http.path + "."};
+      throw HttpError{404, "There is nothing at " + httpRequest.path + "."};
     } catch (const HttpError& refusal) {
       return {refusal.Status, ToJson(refusal.Reason)};
     } catch (const std::exception& error) {
@@ -183,95 +187,99 @@ struct DemoServer::State {
   // Returns a cached response if the server has the default site, which is the same on each server of this process.
   // This makes tests with many servers faster.
   ServiceResponse HandleCached(const Route& route, const Call& call) const {
-    static std::mutex mutex;
+    static std::mutex cacheMutex;
     static std::map<std::string, ServiceResponse> cache;  // by target
     if (!IsDefaultSite) return route.Handle(call);
     {
-      const std::lock_guard lock(mutex);
-      if (const auto cached = cache.find(call.Http.target); cached != cache.end()) return cached->second;
+      const std::lock_guard lock(cacheMutex);
+      if (const auto cached = cache.find(call.OriginalRequest.target); cached != cache.end()) return cached->second;
     }
     const ServiceResponse response = route.Handle(call);
-    const std::lock_guard lock(mutex);
-    return cache.emplace(call.Http.target, response).first->second;
+    const std::lock_guard lock(cacheMutex);
+    return cache.emplace(call.OriginalRequest.target, response).first->second;
   }
 
   void CheckAccess(const Route& route, Call& call) {
-    if (route.Needs == Access::Everyone) return;
-    if (!call.Http.has_header(SESSION_HEADER))
+    if (route.RequiredAccess == Access::Everyone) return;
+    if (!call.OriginalRequest.has_header(SESSION_HEADER))
       throw HttpError{400, std::string("The header ") + SESSION_HEADER + " is missing."};
-    if (route.Needs == Access::Session) return;
-    const std::string header = call.Http.get_header_value("Authorization");
-    const auto found =
-        header.starts_with("bearer ") ? Organisation.Tokens.find(header.substr(7)) : Organisation.Tokens.end();
-    if (found == Organisation.Tokens.end()) throw HttpError{401, "The access token is not valid."};
-    call.Identity = found->second;
-    // Paths of a team start with the company's and the team's slug.
-    const bool isOfTeam =
+    if (route.RequiredAccess == Access::Session) return;
+    const std::string authorization = call.OriginalRequest.get_header_value("Authorization");
+    const auto accessToken = authorization.starts_with("bearer ")
+                                 ? Organisation.AccessTokens.find(authorization.substr(7))
+                                 : Organisation.AccessTokens.end();
+    if (accessToken == Organisation.AccessTokens.end()) throw HttpError{401, "The access token is not valid."};
+    call.Identity = accessToken->second;
+    // The first two arguments in a team's routes are the slugs of its company and of the team.
+    const bool isTeamRoute =
         route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
-    if (isOfTeam && !HasAccess(*call.Identity, call.Arguments[0], call.Arguments[1]))
+    if (isTeamRoute && !HasAccess(*call.Identity, call.Arguments[0], call.Arguments[1]))
       throw HttpError{403, Format("This identity may not open {0}/{1}.", call.Arguments[0], call.Arguments[1])};
   }
 
-  void Delay(double seconds) {
-    std::unique_lock lock(Mutex);
-    ++DelayedRequests;
-    const int countBefore = ClearCount;
-    FaultsCleared.wait_for(lock, std::chrono::duration<double>(seconds), [&] { return ClearCount != countBefore; });
-    --DelayedRequests;
+  void DelayRequest(double seconds) {
+    std::unique_lock lock(DataMutex);
+    ++DelayedRequestCount;
+    const int clearCountBefore = FaultClearCount;
+    FaultsCleared.wait_for(lock, std::chrono::duration<double>(seconds),
+                           [&] { return FaultClearCount != clearCountBefore; });
+    --DelayedRequestCount;
   }
 
   void ClearFaults() {
-    HandlePostponed(true);
-    const std::lock_guard lock(Mutex);
-    EndFaults();
+    HandlePostponedRequests(true);
+    const std::lock_guard lock(DataMutex);
+    ClearFaultsWhileLocked();
   }
-  void EndFaults() {
+  // Call this only while DataMutex is locked.
+  void ClearFaultsWhileLocked() {
     Faults.clear();
     Organisation.ClosedSources.clear();
-    Http.Bandwidth.SetBytesPerSecond(0);
-    ++ClearCount;
+    HttpServer.Bandwidth.SetBytesPerSecond(0);
+    ++FaultClearCount;
     FaultsCleared.notify_all();
   }
 
   Fault TakeFault(const std::string& target) {
-    const std::lock_guard lock(Mutex);
+    const std::lock_guard lock(DataMutex);
     for (auto fault = Faults.begin(); fault != Faults.end(); ++fault) {
       if (target.starts_with("/demo/") || target.find(fault->Path) == std::string::npos) continue;
-      const Fault taken = *fault;
+      const Fault takenFault = *fault;
       if (fault->Times > 0 && --fault->Times == 0) Faults.erase(fault);
-      return taken;
+      return takenFault;
     }
     return {};
   }
 
-  void RecordRequest(const httplib::Request& http, int status) {
-    if (http.path.starts_with("/demo/")) return;
-    Request request{http.method, http.target, {}, http.body, status};
-    for (const auto& [name, value] : http.headers)
+  void RecordRequest(const httplib::Request& httpRequest, int status) {
+    if (httpRequest.path.starts_with("/demo/")) return;
+    Request request{httpRequest.method, httpRequest.target, {}, httpRequest.body, status};
+    for (const auto& [name, value] : httpRequest.headers)
       if (name != "REMOTE_ADDR" && name != "REMOTE_PORT" && name != "LOCAL_ADDR" && name != "LOCAL_PORT")
         request.Headers.emplace_back(name, value);
-    for (const auto& [name, file] : http.files)
+    for (const auto& [name, file] : httpRequest.files)
       request.Body += Format("{0}: {1}, {2}, {3} bytes\n", name, file.filename, file.content_type, file.content.size());
-    const std::lock_guard lock(Mutex);
-    if (Record.is_open()) Record << ToJson(request) << std::endl;
+    const std::lock_guard lock(DataMutex);
+    if (RecordFile.is_open()) RecordFile << ToJson(request) << std::endl;
     ReceivedRequests.push_back(std::move(request));
   }
 
   // ---- requests that control the server ----
 
   ServiceResponse HandleFail(const Call& call) {
-    const auto number = [&](const char* name, double defaultValue) {
+    const auto numberParameter = [&](const char* name, double defaultValue) {
       return ParseDouble(call.Query(name)).value_or(defaultValue);
     };
-    Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0),
-                      number("cut", 0) != 0, number("garble", 0) != 0, number("lost", 0) != 0,
-                      number("stored-after", 0), static_cast<int>(number("times", -1))});
+    Faults.push_back({call.Query("path"), static_cast<int>(numberParameter("status", 0)), numberParameter("delay", 0),
+                      numberParameter("cut", 0) != 0, numberParameter("garble", 0) != 0,
+                      numberParameter("lost", 0) != 0, numberParameter("stored-after", 0),
+                      static_cast<int>(numberParameter("times", -1))});
     return {204, ""};
   }
   ServiceResponse HandleSpeed(const Call& call) {
-    const auto bytes = ParseDouble(call.Query("bytes"));
-    if (!bytes || *bytes < 0) throw HttpError{400, "bytes is a number, 0 or more."};
-    Http.Bandwidth.SetBytesPerSecond(*bytes);
+    const auto bytesPerSecond = ParseDouble(call.Query("bytes"));
+    if (!bytesPerSecond || *bytesPerSecond < 0) throw HttpError{400, "bytes is a number, 0 or more."};
+    HttpServer.Bandwidth.SetBytesPerSecond(*bytesPerSecond);
     return {204, ""};
   }
   ServiceResponse HandleCloseSource(const Call& call) {
@@ -279,11 +287,11 @@ struct DemoServer::State {
     return {204, ""};
   }
   ServiceResponse HandleMend(const Call&) {
-    EndFaults();
+    ClearFaultsWhileLocked();
     return {204, ""};
   }
   ServiceResponse HandleExpireTokens(const Call&) {
-    Organisation.Tokens.clear();
+    Organisation.AccessTokens.clear();
     return {204, ""};
   }
   ServiceResponse HandleEndSharedLinks(const Call&) {
@@ -291,14 +299,14 @@ struct DemoServer::State {
     return {204, ""};
   }
   ServiceResponse HandleMove(const Call& call) {
-    Move(call.Query("token"), call.Query("team"));
+    MoveIdentity(call.Query("token"), call.Query("team"));
     return {204, ""};
   }
   void EndSharedLinks() {
-    Organisation.Tokens.clear();  // all tokens end; only users of shared links cannot get new ones
-    ++Organisation.EndedLinkCount;
+    Organisation.AccessTokens.clear();  // for all users, but users of shared links cannot renew theirs
+    ++Organisation.SharedLinkExpiryCount;
   }
-  void Move(const std::string& token, const std::string& team) {
+  void MoveIdentity(const std::string& token, const std::string& team) {
     const std::vector<std::string> slugs = Split(team, '/');
     const auto identity = std::ranges::find(Organisation.Site.Identities, token, &DemoSite::Identity::Token);
     if (slugs.size() != 2 || identity == Organisation.Site.Identities.end())
@@ -310,24 +318,24 @@ struct DemoServer::State {
   DemoOrganisation Organisation;
   const bool IsDefaultSite;
   std::vector<std::unique_ptr<DemoService>> Services;
-  UnreliableHttpServer Http;
-  std::thread Thread;
+  UnreliableHttpServer HttpServer;
+  std::thread ServerThread;
   int Port = 0;
 
   struct PostponedRequest {
-    std::chrono::time_point<std::chrono::steady_clock, std::chrono::duration<double>> Due;
-    httplib::Request Http;
+    std::chrono::time_point<std::chrono::steady_clock, std::chrono::duration<double>> DueAt;
+    httplib::Request OriginalRequest;
   };
-  std::mutex PostponedMutex;  // lock this before Mutex
+  std::mutex PostponedMutex;  // lock this before DataMutex
   std::vector<PostponedRequest> PostponedRequests;
 
-  mutable std::mutex Mutex;  // for all members below and for Organisation
+  mutable std::mutex DataMutex;  // for all members below and for Organisation
   std::vector<Fault> Faults;
-  int DelayedRequests = 0;
-  int ClearCount = 0;
+  int DelayedRequestCount = 0;
+  int FaultClearCount = 0;
   std::condition_variable FaultsCleared;
   std::vector<Request> ReceivedRequests;
-  std::ofstream Record;
+  std::ofstream RecordFile;
 };
 
 DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(options)) {}
@@ -336,57 +344,58 @@ DemoServer::~DemoServer() { ClearFaults(); }
 std::string DemoServer::Url() const { return _state->Organisation.Url; }
 
 DemoServer::Reply DemoServer::Ask(const std::string& method, const std::string& target, const std::string& body) {
-  httplib::Request http;
-  http.method = method;
-  http.target = target;
-  http.path = target.substr(0, target.find('?'));
-  http.body = body;
-  if (http.path != target)
-    for (const std::string& part : Split(target.substr(http.path.size() + 1), '&')) {
-      const std::size_t sign = part.find('=');
-      http.params.emplace(PercentDecode(part.substr(0, sign)), PercentDecode(part.substr(sign + 1)));
+  httplib::Request httpRequest;
+  httpRequest.method = method;
+  httpRequest.target = target;
+  httpRequest.path = target.substr(0, target.find('?'));
+  httpRequest.body = body;
+  if (httpRequest.path != target)
+    for (const std::string& parameter : Split(target.substr(httpRequest.path.size() + 1), '&')) {
+      const std::size_t equalsSign = parameter.find('=');
+      httpRequest.params.emplace(PercentDecode(parameter.substr(0, equalsSign)),
+                                 PercentDecode(parameter.substr(equalsSign + 1)));
     }
-  const ServiceResponse response = _state->Handle(http, &_state->Organisation.Site.Identities.front());
+  const ServiceResponse response = _state->HandleRequest(httpRequest, &_state->Organisation.Site.Identities.front());
   return {response.Status, response.Body};
 }
 
 void DemoServer::Fail(Fault fault) {
-  const std::lock_guard lock(_state->Mutex);
+  const std::lock_guard lock(_state->DataMutex);
   _state->Faults.push_back(std::move(fault));
 }
 
 void DemoServer::CloseSource(std::string slug) {
-  const std::lock_guard lock(_state->Mutex);
+  const std::lock_guard lock(_state->DataMutex);
   _state->Organisation.ClosedSources.insert(std::move(slug));
 }
 
-void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Bandwidth.SetBytesPerSecond(bytes); }
+void DemoServer::SetBytesPerSecond(double bytes) { _state->HttpServer.Bandwidth.SetBytesPerSecond(bytes); }
 
 void DemoServer::ClearFaults() { _state->ClearFaults(); }
 
 void DemoServer::ExpireTokens() {
-  const std::lock_guard lock(_state->Mutex);
-  _state->Organisation.Tokens.clear();
+  const std::lock_guard lock(_state->DataMutex);
+  _state->Organisation.AccessTokens.clear();
 }
 
 void DemoServer::EndSharedLinks() {
-  const std::lock_guard lock(_state->Mutex);
+  const std::lock_guard lock(_state->DataMutex);
   _state->EndSharedLinks();
 }
 
 void DemoServer::Move(const std::string& token, const std::string& team) {
-  const std::lock_guard lock(_state->Mutex);
-  _state->Move(token, team);
+  const std::lock_guard lock(_state->DataMutex);
+  _state->MoveIdentity(token, team);
 }
 
 std::vector<DemoServer::Request> DemoServer::Requests() const {
-  _state->HandlePostponed();
-  const std::lock_guard lock(_state->Mutex);
+  _state->HandlePostponedRequests();
+  const std::lock_guard lock(_state->DataMutex);
   return _state->ReceivedRequests;
 }
 int DemoServer::DelayedRequests() const {
-  const std::lock_guard lock(_state->Mutex);
-  return _state->DelayedRequests;
+  const std::lock_guard lock(_state->DataMutex);
+  return _state->DelayedRequestCount;
 }
 
 }  // namespace plom

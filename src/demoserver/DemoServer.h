@@ -12,7 +12,7 @@
 //   // Responds with a gateway timeout, and stores the tag 5 s later:
 //   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});
 //
-// Later responses include what was posted. Other programs can cause the same faults by requests to the server: POST
+// Later responses include the posted data. Other programs can cause the same faults by requests to the server: POST
 // /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
 // /demo/close-source?slug=…, /demo/expire-tokens, /demo/end-shared-links, /demo/move?token=…&team=… and /demo/mend. GET
 // /demo/requests lists all requests. An example in a script: demo "fail?path=/tags&lost=1&times=1".
@@ -31,7 +31,7 @@ class DemoServer {
     std::string Method;
     std::string Target;  // path and query, unchanged
     std::vector<std::pair<std::string, std::string>> Headers;
-    std::string Body;  // of an upload: the names, types and sizes of its files
+    std::string Body;  // for uploaded files, only their names, types and sizes
     int Status = 0;    // of the response, even if it was lost; 0 if it was cut off
   };
 
@@ -50,13 +50,13 @@ class DemoServer {
   };
 
   struct Options {
-    int Port = 0;                       // 0: any free port
-    std::filesystem::path Record = {};  // this file gets every request as a line of JSON
-    std::filesystem::path Site = {};    // the site's description; empty: scenarios/demo.site
+    int Port = 0;                           // 0: any free port
+    std::filesystem::path RecordPath = {};  // this file gets every request as a line of JSON
+    std::filesystem::path Site = {};        // the site's description; empty: scenarios/demo.site
   };
 
   DemoServer() : DemoServer(Options()) {}
-  // Throws std::runtime_error if the port is taken or the record cannot be written.
+  // Throws std::runtime_error if the port is taken or the file RecordPath cannot be written.
   explicit DemoServer(const Options& options);
   ~DemoServer();
 
@@ -76,7 +76,8 @@ class DemoServer {
   void ClearFaults();
   void ExpireTokens();    // refuses all access tokens until they are renewed
   void EndSharedLinks();  // users of shared links must sign in again
-  // Moves an identity, which has this sign-in token, to another team: "company/team". It can use only that team then.
+  // Moves the identity with this sign-in token to another team, given as "company/team". From now on, the identity can
+  // use only this team.
   void Move(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
   int DelayedRequests() const;  // how many requests a fault is delaying now

@@ -4,12 +4,12 @@
 
 namespace plom {
 
-const std::string& Call::Body() const { return Http.body; }
-std::string Call::Header(const char* name) const { return Http.get_header_value(name); }
-std::string Call::Query(const char* name) const { return Http.get_param_value(name); }
+const std::string& Call::Body() const { return OriginalRequest.body; }
+std::string Call::Header(const char* name) const { return OriginalRequest.get_header_value(name); }
+std::string Call::Query(const char* name) const { return OriginalRequest.get_param_value(name); }
 std::vector<std::string> Call::Queries(const char* name) const {
-  std::vector<std::string> values(Http.get_param_value_count(name));
-  for (std::size_t i = 0; i < values.size(); ++i) values[i] = Http.get_param_value(name, i);
+  std::vector<std::string> values(OriginalRequest.get_param_value_count(name));
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] = OriginalRequest.get_param_value(name, i);
   return values;
 }
 double Call::Number(const char* name) const {
@@ -28,10 +28,10 @@ std::vector<double> ParseNumbers(const std::string& list) {
   return numbers;
 }
 
-PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark) {
-  constexpr int PIXELS = 64;
+PlacemarkFullDataViewModel WithSymbolImage(const PlacemarkFullDataViewModel& placemark) {
+  constexpr int SYMBOL_PIXELS = 64;
   PlacemarkFullDataViewModel result = placemark;
-  result.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), PIXELS));
+  result.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), SYMBOL_PIXELS));
   return result;
 }
 
@@ -46,12 +46,12 @@ const CompanyViewModel& DemoService::TeamOf(const Call& call) const {
 }
 
 bool DemoService::HasLayer(const CompanyViewModel& team, const Guid& layer) {
-  return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& own) { return own.Id == layer; });
+  return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& teamLayer) { return teamLayer.Id == layer; });
 }
 
-const PlacemarkFullPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
+const PlacemarkFullPtr& DemoService::PlacemarkOf(const std::string& sourceSlug, const std::string& id) const {
   for (const PlacemarkFullPtr& placemark : Site.Placemarks)
-    if (placemark->DataSourceSlug == source && placemark->Id == id) return placemark;
+    if (placemark->DataSourceSlug == sourceSlug && placemark->Id == id) return placemark;
   throw HttpError{404, "There is no such placemark."};
 }
 

@@ -41,7 +41,7 @@ enum class Access { Everyone, Session, Identity };
 
 // A request that matches a route, with the values from its path and the identity that has sent it.
 struct Call {
-  const httplib::Request& Http;
+  const httplib::Request& OriginalRequest;
   std::vector<std::string> Arguments;  // the parts of the path that match each {} of the route
   const DemoSite::Identity* Identity = nullptr;
 
@@ -70,12 +70,12 @@ T ParseBody(const std::string& body) {
 std::vector<double> ParseNumbers(const std::string& list);
 
 // Returns the placemark with its symbol as an image, not as a name. Responses with a single record need this form.
-PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
+PlacemarkFullDataViewModel WithSymbolImage(const PlacemarkFullDataViewModel& placemark);
 
 struct Route {
   const char* Method;
   std::vector<std::string> Path;  // {} stands for any one segment
-  Access Needs;
+  Access RequiredAccess;
   std::function<ServiceResponse(const Call&)> Handle;
   bool IsConcurrent;
 };
@@ -88,9 +88,9 @@ struct DemoOrganisation {
   SitePictures Pictures;
   std::string Url;
   std::vector<Route> Routes;
-  std::map<std::string, const DemoSite::Identity*> Tokens;  // valid access tokens
-  std::set<std::string> ClosedSources;                      // data sources that are unavailable, by slug
-  int EndedLinkCount = 0;                                   // how often all shared links were ended
+  std::map<std::string, const DemoSite::Identity*> AccessTokens;  // identities by their valid access tokens
+  std::set<std::string> ClosedSources;                            // data sources that are unavailable, by slug
+  int SharedLinkExpiryCount = 0;                                  // how many times all shared links have ended
 };
 
 class DemoService {
@@ -98,9 +98,9 @@ class DemoService {
   explicit DemoService(DemoOrganisation& organisation)
       : Site(organisation.Site),
         Pictures(organisation.Pictures),
-        Tokens(organisation.Tokens),
+        AccessTokens(organisation.AccessTokens),
         ClosedSources(organisation.ClosedSources),
-        EndedLinkCount(organisation.EndedLinkCount),
+        SharedLinkExpiryCount(organisation.SharedLinkExpiryCount),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
   DemoService(const DemoService&) = delete;
@@ -111,27 +111,27 @@ class DemoService {
   static constexpr bool CONCURRENT = true;
 
   template <class Service>
-  void Add(const char* method, const char* path, Access needs, ServiceResponse (Service::*handler)(const Call&),
-           bool isConcurrent = false) {
+  void Add(const char* method, const char* path, Access requiredAccess,
+           ServiceResponse (Service::*handler)(const Call&), bool isConcurrent = false) {
     _organisation.Routes.push_back(
-        {method, Split(path, '/'), needs,
+        {method, Split(path, '/'), requiredAccess,
          [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
   }
 
-  // For routes whose requests need no evaluation: the response is always a success.
+  // Returns a success for any request, without reading it.
   ServiceResponse AcceptAnything(const Call&) { return {200, "true"}; }
 
   const std::string& Url() const { return _organisation.Url; }
   // Returns the team of a request whose path starts with the company's and the team's slug.
   const CompanyViewModel& TeamOf(const Call& call) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
-  const PlacemarkFullPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
+  const PlacemarkFullPtr& PlacemarkOf(const std::string& sourceSlug, const std::string& id) const;
 
   DemoSite& Site;
   SitePictures& Pictures;
-  std::map<std::string, const DemoSite::Identity*>& Tokens;
+  std::map<std::string, const DemoSite::Identity*>& AccessTokens;
   std::set<std::string>& ClosedSources;
-  const int& EndedLinkCount;
+  const int& SharedLinkExpiryCount;
 
  private:
   DemoOrganisation& _organisation;

@@ -7,10 +7,10 @@
 namespace plom {
 namespace {
 
-constexpr const char* POSITION = "a position: metres east and north";
-constexpr const char* EACH = "each";
+constexpr const char* POSITION_MEANING = "a position: metres east and north";
+constexpr const char* EACH_SHAPE = "each";  // each object of a line gets another shape
 
-// The description may define several equal objects in one line. These are their common properties.
+// The properties of an object that depend on the command of its line, such as pipe or manhole.
 struct ObjectProperties {
   ObjectTypeDataPtr Data;
   GeometryType Shape = GeometryType::Point;
@@ -18,11 +18,11 @@ struct ObjectProperties {
   std::string Subtype;
 };
 
-Point3DShape ReadShape(const FileLine& line, std::size_t index, int number) {
-  const std::string& name = line.Text(index, "a shape");
-  if (name == EACH) {
-    constexpr int COUNT = static_cast<int>(Point3DShape::ManholeBoxType1) + 1;
-    return static_cast<Point3DShape>(number % COUNT);
+Point3DShape ReadShape(const FileLine& line, std::size_t argumentIndex, int objectNumber) {
+  const std::string& name = line.Text(argumentIndex, "a shape");
+  if (name == EACH_SHAPE) {
+    constexpr int SHAPE_COUNT = static_cast<int>(Point3DShape::ManholeBoxType1) + 1;
+    return static_cast<Point3DShape>(objectNumber % SHAPE_COUNT);
   }
   const auto shape = ParseEnum<Point3DShape>(name);
   if (!shape) line.Fail("there is no shape \"" + name + "\".");
@@ -30,55 +30,56 @@ Point3DShape ReadShape(const FileLine& line, std::size_t index, int number) {
 }
 
 template <class Data>
-std::shared_ptr<Data> Make(ObjectType type) {
+std::shared_ptr<Data> CreateData(ObjectType type) {
   auto data = std::make_shared<Data>();
   data->ObjectType = type;
   return data;
 }
 
-// Reads the arguments that are special to the line's command, such as a pipe's diameter. Moves the index behind them.
-ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& index, int number) {
+// Reads the arguments that only this command has, such as a pipe's diameter. Then argumentIndex is that of the next
+// argument. objectNumber counts the objects of the line.
+ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& argumentIndex, int objectNumber) {
   const std::string& command = line.Command();
-  const auto nextNumber = [&](const char* meaning) { return line.Number(index++, meaning); };
+  const auto nextNumber = [&](const char* meaning) { return line.Number(argumentIndex++, meaning); };
   ObjectProperties properties;
   if (command == "pipe") {
-    const auto pipe = Make<PipeLineDataViewModel>(ObjectType::Line);
+    const auto pipe = CreateData<PipeLineDataViewModel>(ObjectType::Line);
     pipe->Diameter = nextNumber("a diameter");
     pipe->IsForwardDirection = true;
     pipe->DisplayAtCalibration = true;
     properties = {pipe, GeometryType::Line, -nextNumber("a depth"), "Pipe"};
   } else if (command == "line") {
-    const auto cable = Make<PlainLineDataViewModel>(ObjectType::Line);
+    const auto cable = CreateData<PlainLineDataViewModel>(ObjectType::Line);
     cable->Width = nextNumber("a width");
     cable->Height = nextNumber("a height");
     properties = {cable, GeometryType::Line, -nextNumber("a depth"), "Line"};
   } else if (command == "area") {
-    const auto area = Make<AreaDataViewModel>(ObjectType::Area);
+    const auto area = CreateData<AreaDataViewModel>(ObjectType::Area);
     area->Height = nextNumber("a height");
     properties = {area, GeometryType::Polygon, 0, ""};
   } else if (command == "manhole") {
-    const auto manhole = Make<ManholePointDataViewModel>(ObjectType::Point);
-    manhole->Shape = ReadShape(line, index++, number);
+    const auto manhole = CreateData<ManholePointDataViewModel>(ObjectType::Point);
+    manhole->Shape = ReadShape(line, argumentIndex++, objectNumber);
     manhole->Diameter = nextNumber("a diameter");
     manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
     properties = {manhole, GeometryType::Point, -nextNumber("a depth"), "Manhole"};
   } else if (command == "object") {
-    const auto object = Make<ObjectPointDataViewModel>(ObjectType::Point);
-    object->BoundingBoxShape = ReadShape(line, index++, number);
+    const auto object = CreateData<ObjectPointDataViewModel>(ObjectType::Point);
+    object->BoundingBoxShape = ReadShape(line, argumentIndex++, objectNumber);
     object->BoundingBoxWidth = nextNumber("a width");
     object->BoundingBoxHeight = nextNumber("a height");
     if (const double depth = nextNumber("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
     properties = {object, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
-    const auto lateral = Make<CustomPointDataViewModel>(ObjectType::Point);
+    const auto lateral = CreateData<CustomPointDataViewModel>(ObjectType::Point);
     lateral->DynamicProperties.emplace_back("angle", NumberText(nextNumber("an angle")));
     properties = {lateral, GeometryType::Point, 0, "Custom"};
   } else if (command == "marker") {
-    properties = {Make<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
+    properties = {CreateData<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
   } else if (command == "model") {
-    properties = {Make<ObjectTypeDataViewModel>(ObjectType::Model3D), GeometryType::Point, 0, ""};
+    properties = {CreateData<ObjectTypeDataViewModel>(ObjectType::Model3D), GeometryType::Point, 0, ""};
   } else {
-    properties = {Make<ObjectTypeDataViewModel>(ObjectType::Unknown), GeometryType::Point, 0, ""};
+    properties = {CreateData<ObjectTypeDataViewModel>(ObjectType::Unknown), GeometryType::Point, 0, ""};
   }
   return properties;
 }
@@ -102,21 +103,21 @@ GeometryPtr MakeGeometry(GeometryType type, const std::vector<PointGeometry>& po
 std::string DisplayValue(const AttributeInfoViewModel& attribute) {
   if (attribute.FieldType == "datetime")
     return FormatTime(FromUnixTime(ParseInteger(attribute.DefaultValueKey).value_or(0)), "yyyy-MM-dd");
-  const std::string* text =
+  const std::string* displayedText =
       attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
-  return text ? *text : attribute.DefaultValueKey;
+  return displayedText ? *displayedText : attribute.DefaultValueKey;
 }
 
 }  // namespace
 
 Guid GuidOf(std::string_view text) {
   std::string digits;
-  for (const std::uint64_t start : {14695981039346656037ull, 1099511628211ull}) {
-    std::uint64_t hash = start;
+  for (const std::uint64_t hashStart : {14695981039346656037ull, 1099511628211ull}) {
+    std::uint64_t hash = hashStart;
     for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 1099511628211ull;
-    std::array<char, 17> part{};
-    std::snprintf(part.data(), part.size(), "%016llx", static_cast<unsigned long long>(hash));
-    digits += part.data();
+    std::array<char, 17> hashDigits{};
+    std::snprintf(hashDigits.data(), hashDigits.size(), "%016llx", static_cast<unsigned long long>(hash));
+    digits += hashDigits.data();
   }
   return *Guid::Parse(digits);
 }
@@ -137,7 +138,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     else if (command == "company")
       ReadCompany(line);
     else if (command == OWN_MAP || command == "own-terrain")
-      ReadOwnTiles(line);
+      ReadTileProvider(line);
     else if (command == "layer")
       ReadLayer(line);
     else if (command == "team" || command == MAP_TEAM || command == LOCKED_TEAM)
@@ -213,10 +214,11 @@ DemoSite::Company& DemoSite::CompanyOf(const FileLine& line) {
   return company->second;
 }
 
-void DemoSite::ReadOwnTiles(const FileLine& line) {
+void DemoSite::ReadTileProvider(const FileLine& line) {
   Company& company = CompanyOf(line);
   const std::string& name = line.Text(1, "its name");
-  (line.Command() == OWN_MAP ? company.Maps : company.Terrains).emplace_back(GuidOf("tiles " + name).Text(), name);
+  (line.Command() == OWN_MAP ? company.MapProviders : company.TerrainProviders)
+      .emplace_back(GuidOf("tiles " + name).Text(), name);
 }
 
 void DemoSite::ReadLayer(const FileLine& line) {
@@ -230,8 +232,8 @@ void DemoSite::ReadLayer(const FileLine& line) {
                      isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
 }
 
-const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t index) const {
-  const std::string& id = line.Text(index, "a layer");
+const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t argumentIndex) const {
+  const std::string& id = line.Text(argumentIndex, "a layer");
   const auto found = std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
   if (found == _layers.end()) line.Fail("there is no layer \"" + id + "\" above this line.");
   return *found;
@@ -245,8 +247,8 @@ void DemoSite::ReadTeam(const FileLine& line) {
   team.Slug = slug;
   team.Name = company.Name;
   team.Disclaimer = company.Disclaimer;
-  team.CustomMapTilesProviders = company.Maps;
-  team.CustomElevationTilesProviders = company.Terrains;
+  team.CustomMapTilesProviders = company.MapProviders;
+  team.CustomElevationTilesProviders = company.TerrainProviders;
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
   for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);
@@ -270,8 +272,8 @@ void DemoSite::ReadTeam(const FileLine& line) {
   const auto voice = std::make_shared<VoiceField>();
   voice->Type = FormFieldType::Voice;
   InspectionFormViewModel form{.Id = GuidOf("form"), .Name = "Yearly inspection", .Fields = {buttons, photo, voice}};
-  const std::array labels{"Condition", "Picture", "Remarks"};
-  for (std::size_t i = 0; i < labels.size(); ++i) form.Fields[i]->Id = form.Fields[i]->Label = labels[i];
+  const std::array fieldLabels{"Condition", "Picture", "Remarks"};
+  for (std::size_t i = 0; i < fieldLabels.size(); ++i) form.Fields[i]->Id = form.Fields[i]->Label = fieldLabels[i];
   team.InspectionForms.push_back(form);
   Teams.push_back(std::move(team));
 }
@@ -279,13 +281,14 @@ void DemoSite::ReadTeam(const FileLine& line) {
 void DemoSite::ReadIdentity(const FileLine& line) {
   Identity identity{line.Text(0, "a token"), {}};
   for (std::size_t i = 1; i < line.Count(); ++i) {
-    const std::vector<std::string> parts = Split(line.Text(i, "a team"), '/');
-    const bool isKnown =
-        parts.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
-          return team.Slug == parts[0] && (team.TeamSlug == parts[1] || parts[1].empty());
+    const std::vector<std::string> slugs = Split(line.Text(i, "a team"), '/');
+    const bool isKnownTeam =
+        slugs.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
+          return team.Slug == slugs[0] && (team.TeamSlug == slugs[1] || slugs[1].empty());
         });
-    if (!isKnown) line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
-    identity.Teams.emplace_back(parts[0], parts[1]);
+    if (!isKnownTeam)
+      line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
+    identity.Teams.emplace_back(slugs[0], slugs[1]);
   }
   Identities.push_back(std::move(identity));
 }
@@ -293,18 +296,18 @@ void DemoSite::ReadIdentity(const FileLine& line) {
 void DemoSite::ReadAttribute(const FileLine& line) {
   AttributeInfoViewModel attribute;
   attribute.FieldType = line.Text(1, "a field type");
-  const std::string& kind = line.OneOf(2, {"simple", "coded", "range"});
+  const std::string& valueKind = line.OneOf(2, {"simple", "coded", "range"});
   attribute.DefaultValueKey = line.Text(3, "a default value");
   if (attribute.FieldType == "datetime") line.Number(3, "milliseconds since 1970");
   attribute.IsDisplayable = attribute.IsNullable = true;
-  if (kind == "coded") {
+  if (valueKind == "coded") {
     attribute.Type = AttributeType::CodedValue;
     for (std::size_t i = 4; i < line.Count(); i += 2)
       attribute.Values.emplace_back(line.Text(i, "a key"), line.Text(i + 1, "a text"));
-  } else if (kind == "range") {
+  } else if (valueKind == "range") {
     attribute.Type = AttributeType::Range;
-    for (const std::size_t limit : {4, 5})
-      attribute.Values.emplace_back(line.Text(limit, "a limit"), line.Text(limit, "a limit"));
+    for (const std::size_t limitIndex : {4, 5})
+      attribute.Values.emplace_back(line.Text(limitIndex, "a limit"), line.Text(limitIndex, "a limit"));
   }
   _attributes.emplace_back(line.Text(0, "a name"), attribute);
 }
@@ -326,8 +329,8 @@ void DemoSite::ReadDetail(const FileLine& line) {
 
 PointGeometry DemoSite::MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
   const GeoCoordinate coordinate = CoordinateOf(point);
-  const double reference = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
-  return PointGeometry(coordinate.Latitude, coordinate.Longitude, reference + metresAboveGround);
+  const double referenceHeight = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
+  return PointGeometry(coordinate.Latitude, coordinate.Longitude, referenceHeight + metresAboveGround);
 }
 
 void DemoSite::ReadLabel(const FileLine& line) {
@@ -337,27 +340,27 @@ void DemoSite::ReadLabel(const FileLine& line) {
 
 void DemoSite::ReadObjects(const FileLine& line) {
   const std::string& command = line.Command();
-  static const std::vector<std::string> commands{"pipe",    "line",   "area",  "manhole", "object",
-                                                 "lateral", "marker", "model", "other"};
-  if (std::find(commands.begin(), commands.end(), command) == commands.end())
+  static const std::vector<std::string> objectCommands{"pipe",    "line",   "area",  "manhole", "object",
+                                                       "lateral", "marker", "model", "other"};
+  if (std::find(objectCommands.begin(), objectCommands.end(), command) == objectCommands.end())
     line.Fail("there is no command \"" + command + "\" in a site's description.");
   if (!_enuFrame || Teams.empty()) line.Fail("a street and a team must stand above the objects.");
   const Layer& layer = LayerOf(line, 0);
   const std::string& name = line.Text(1, "a name");
-  const int count = static_cast<int>(line.Number(2, "how many"));
-  if (count < 1) line.Fail("expected at least one object.");
-  const SitePoint step{line.Number(3, "the distance to the east"), line.Number(4, "the distance to the north")};
+  const int objectCount = static_cast<int>(line.Number(2, "how many"));
+  if (objectCount < 1) line.Fail("expected at least one object.");
+  const SitePoint spacing{line.Number(3, "the distance to the east"), line.Number(4, "the distance to the north")};
 
-  for (int number = 0; number < count; ++number) {
-    std::size_t index = 5;
-    ObjectProperties properties = ReadObjectProperties(line, index, number);
+  for (int objectNumber = 0; objectNumber < objectCount; ++objectNumber) {
+    std::size_t argumentIndex = 5;
+    ObjectProperties properties = ReadObjectProperties(line, argumentIndex, objectNumber);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{line.Number(index, POSITION) + number * step.East,
-                            line.Number(index + 1, POSITION) + number * step.North};
+      const SitePoint point{line.Number(argumentIndex, POSITION_MEANING) + objectNumber * spacing.East,
+                            line.Number(argumentIndex + 1, POSITION_MEANING) + objectNumber * spacing.North};
       points.push_back(MakePoint(point, properties.AboveGround, layer.AltitudeMode));
-      index += 2;
-    } while (index < line.Count());
+      argumentIndex += 2;
+    } while (argumentIndex < line.Count());
 
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>();
     placemark->Id = layer.Id + "-" + std::to_string(Placemarks.size() + 1);
@@ -366,9 +369,10 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->DataSourceSlug = layer.Id;
     placemark->DataSourceId = GuidOf("source " + layer.Id);
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
-    placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
+    placemark->Title = objectCount > 1 ? name + " " + std::to_string(objectNumber + 1) : name;
     placemark->Name = placemark->Title;
-    if (properties.Shape == GeometryType::Point && points.size() > 1)  // unknown type: the point count decides
+    // The type of some objects does not define their geometry. Then the number of points decides.
+    if (properties.Shape == GeometryType::Point && points.size() > 1)
       properties.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
     placemark->GeometryType = properties.Shape;
     placemark->Geometry = MakeGeometry(properties.Shape, points);
@@ -394,12 +398,12 @@ void DemoSite::ReadObjects(const FileLine& line) {
       placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
     for (const auto& [key, attribute] : _attributes) {
       const auto label = _attributeLabels.find(key);
-      KeyValue displayed{label == _attributeLabels.end() ? key : label->second, DisplayValue(attribute)};
+      KeyValue displayedAttribute{label == _attributeLabels.end() ? key : label->second, DisplayValue(attribute)};
       std::optional<std::string> value = attribute.DefaultValueKey;
-      if (_emptyAttributes.contains(key)) displayed.Value = value = std::nullopt;
-      if (!attribute.IsNullable && value == "") displayed.Value = value = placemark->Id;
+      if (_emptyAttributes.contains(key)) displayedAttribute.Value = value = std::nullopt;
+      if (!attribute.IsNullable && value == "") displayedAttribute.Value = value = placemark->Id;
       placemark->DynamicProperties.emplace_back(key, std::move(value));
-      placemark->DescriptionData.push_back(std::move(displayed));
+      placemark->DescriptionData.push_back(std::move(displayedAttribute));
     }
     Placemarks.push_back(placemark);
     ActualPlacemarks[placemark->Id] = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
@@ -408,27 +412,28 @@ void DemoSite::ReadObjects(const FileLine& line) {
   }
   _recordChanges.clear();
 
-  const PlacemarkFullPtr& example = Placemarks.back();
-  const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& existing) {
-    return existing.FeatureLayerConfigurationId == example->FeatureLayerConfigurationId;
+  const PlacemarkFullPtr& examplePlacemark = Placemarks.back();
+  const bool hasTemplate = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& existing) {
+    return existing.FeatureLayerConfigurationId == examplePlacemark->FeatureLayerConfigurationId;
   });
-  if (isKnown) return;
-  PlacemarkCreationTemplateViewModel newObject;
-  newObject.CompanyId = example->CompanyId;
-  newObject.CompanySlug = example->CompanySlug;
-  newObject.DataSourceId = example->DataSourceId;
-  newObject.DataSourceSlug = example->DataSourceSlug;
-  newObject.FeatureLayerConfigurationId = example->FeatureLayerConfigurationId;
-  newObject.FeatureLayerName = name;
-  newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*example);
-  newObject.Template->Title = newObject.Template->Name = name;
+  if (hasTemplate) return;
+  PlacemarkCreationTemplateViewModel creationTemplate;
+  creationTemplate.CompanyId = examplePlacemark->CompanyId;
+  creationTemplate.CompanySlug = examplePlacemark->CompanySlug;
+  creationTemplate.DataSourceId = examplePlacemark->DataSourceId;
+  creationTemplate.DataSourceSlug = examplePlacemark->DataSourceSlug;
+  creationTemplate.FeatureLayerConfigurationId = examplePlacemark->FeatureLayerConfigurationId;
+  creationTemplate.FeatureLayerName = name;
+  creationTemplate.Template = std::make_shared<PlacemarkFullDataViewModel>(*examplePlacemark);
+  creationTemplate.Template->Title = creationTemplate.Template->Name = name;
   // Empties the attributes of the template whose values are different for each object, such as ids.
   for (std::size_t i = 0; i < _attributes.size(); ++i)
-    if (newObject.Template->DynamicProperties[i].second == example->Id)
-      newObject.Template->DynamicProperties[i].second = newObject.Template->DescriptionData[i].Value = "";
-  if (example->GeometryType == GeometryType::Line) newObject.Template->Geometry = std::make_shared<LineGeometry>();
-  newObject.AttributesInfos = _attributes;
-  Templates.push_back(std::move(newObject));
+    if (creationTemplate.Template->DynamicProperties[i].second == examplePlacemark->Id)
+      creationTemplate.Template->DynamicProperties[i].second = creationTemplate.Template->DescriptionData[i].Value = "";
+  if (examplePlacemark->GeometryType == GeometryType::Line)
+    creationTemplate.Template->Geometry = std::make_shared<LineGeometry>();
+  creationTemplate.AttributesInfos = _attributes;
+  Templates.push_back(std::move(creationTemplate));
 }
 
 void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
@@ -440,32 +445,33 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
     for (PointGeometry& vertex : area->Points) vertices.push_back(&vertex);
 
   for (const FileLine& line : _recordChanges) {
-    const std::string& change =
+    const std::string& changeKind =
         line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "source", "lost"});
-    if (change == "called") {
+    if (changeKind == "called") {
       placemark.Title = placemark.Name = line.Text(1, "a title");
-    } else if (change == "flat") {
+    } else if (changeKind == "flat") {
       for (PointGeometry* vertex : vertices) vertex->Altitude.reset();
-    } else if (change == "gap") {
+    } else if (changeKind == "gap") {
       const auto vertex = static_cast<std::size_t>(line.Number(1, "a vertex") - 1);
       if (vertex >= vertices.size()) line.Fail("there is no such vertex.");
       vertices[vertex]->Altitude.reset();
       if (line.Count() > 2) vertices[vertex]->Altitude = line.Number(2, "what stands for no height");
       placemark.Altitude.reset();
-    } else if (change == "absolute") {
+    } else if (changeKind == "absolute") {
       for (PointGeometry* vertex : vertices)
         *vertex->Altitude += EllipsoidalHeight(PointOf(vertex->Latitude, vertex->Longitude));
       placemark.Altitude = vertices.front()->Altitude;
       placemark.AltitudeMode = AltitudeMode::Absolute;
-    } else if (change == "captions") {
-      std::vector<KeyValue>& captions = placemark.DescriptionData;
-      for (std::size_t i = 0; i < captions.size(); ++i) captions[i].Key = placemark.DynamicProperties[i].first;
-      captions.erase(captions.begin());
-      std::ranges::reverse(captions);
-    } else if (change == "source") {
+    } else if (changeKind == "captions") {
+      std::vector<KeyValue>& displayedAttributes = placemark.DescriptionData;
+      for (std::size_t i = 0; i < displayedAttributes.size(); ++i)
+        displayedAttributes[i].Key = placemark.DynamicProperties[i].first;
+      displayedAttributes.erase(displayedAttributes.begin());
+      std::ranges::reverse(displayedAttributes);
+    } else if (changeKind == "source") {
       placemark.DataSourceSlug = line.Text(1, "a source");
       placemark.DataSourceId = GuidOf("source " + placemark.DataSourceSlug);
-    } else if (change == "colour") {
+    } else if (changeKind == "colour") {
       placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
     } else {
       placemark.Latitude = NAN;
@@ -474,7 +480,7 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
 }
 
 void DemoSite::AddTags() {
-  constexpr double HEIGHT = 1.2;  // metres above the terrain
+  constexpr double TAG_HEIGHT = 1.2;  // metres above the terrain
   struct TagData {
     SitePoint Position;
     TagType Type;
@@ -492,7 +498,7 @@ void DemoSite::AddTags() {
     tag.TeamId = Teams.front().TeamSlug;
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc = *ParseIsoTime("2024-05-01T10:20:30Z");
     tag.CreatorDevice = "Office";
-    tag.GeoLocation = {coordinate.Latitude, coordinate.Longitude, HEIGHT};
+    tag.GeoLocation = {coordinate.Latitude, coordinate.Longitude, TAG_HEIGHT};
     tag.Type = data.Type;
     tag.Comment = data.Comment;
     Tags.push_back(tag);

@@ -43,7 +43,8 @@ class DemoSite {
 
   struct Identity {
     std::string Token;
-    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; empty: it has none yet
+    // Slugs of a company and a team. The team's slug is empty if the identity has no team in this company yet.
+    std::vector<std::pair<std::string, std::string>> Teams;
   };
 
   GeoCoordinate CoordinateOf(SitePoint point) const;
@@ -76,11 +77,11 @@ class DemoSite {
 
   struct Company {
     std::string Name, Disclaimer;
-    JsonMap<std::string> Maps, Terrains;  // the company's own providers: id to name
+    JsonMap<std::string> MapProviders, TerrainProviders;  // names of the company's own tile providers, by id
   };
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
-  void ReadOwnTiles(const FileLine& line);
+  void ReadTileProvider(const FileLine& line);
   void ReadLayer(const FileLine& line);
   void ReadTeam(const FileLine& line);
   void ReadIdentity(const FileLine& line);
@@ -92,7 +93,7 @@ class DemoSite {
   void AddTags();
 
   Company& CompanyOf(const FileLine& line);
-  const Layer& LayerOf(const FileLine& line, std::size_t index) const;
+  const Layer& LayerOf(const FileLine& line, std::size_t argumentIndex) const;
   PointGeometry MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 
   GeoCoordinate _origin;
@@ -105,9 +106,9 @@ class DemoSite {
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
-  std::map<std::string, std::string> _attributeLabels;     // only those that differ from the names
+  std::map<std::string, std::string> _attributeLabels;     // labels by name, if they differ
   std::set<std::string> _emptyAttributes, _lockedObjects;  // names; locked objects cannot be edited
-  std::vector<FileLine> _recordChanges;                    // changes for the records of the next objects, then cleared
+  std::vector<FileLine> _recordChanges;                    // the next line of objects applies these to its records
 };
 
 // Returns an id that depends only on the text.

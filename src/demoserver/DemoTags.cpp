@@ -27,7 +27,7 @@ class TagsService : public DemoService {
     return JsonResponse(tags);
   }
 
-  void Fill(TagViewModel& tag, const TagCreateViewModel& request) {
+  void FillTag(TagViewModel& tag, const TagCreateViewModel& request) {
     tag.GeoLocation = {request.GeoLocation.Latitude, request.GeoLocation.Longitude, request.GeoLocation.Altitude};
     tag.CreatorDevice = request.CreatorDevice;
     tag.Type = request.Type;
@@ -45,7 +45,7 @@ class TagsService : public DemoService {
 
   ServiceResponse CreateTag(const Call& call) {
     TagViewModel tag;
-    Fill(tag, ParseBody<TagCreateViewModel>(call.Body()));
+    FillTag(tag, ParseBody<TagCreateViewModel>(call.Body()));
     tag.Id = Guid::New();
     tag.CompanyId = TeamOf(call).Id;
     tag.TeamId = call.Arguments[1];
@@ -60,7 +60,7 @@ class TagsService : public DemoService {
     throw HttpError{404, "There is no such tag."};
   }
   ServiceResponse ChangeTag(const Call& call) {
-    Fill(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
+    FillTag(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
     return {204, ""};
   }
   ServiceResponse DeleteTag(const Call& call) {

@@ -14,11 +14,11 @@ class GlbWriter {
 
   explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
 
-  // These functions add data and return its index, for use in the description. It is the index of an accessor or, for
-  // images, of a buffer view.
+  // These functions add data and return an index for the description: the index of an accessor or, for images, of a
+  // buffer view.
   template <class T>
   int Add(const std::vector<T>& entries) {
-    return AddAccessor(NumberTypeOf(T()), AddView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
+    return AddAccessor(NumberTypeOf(T()), AddBufferView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
   // Adds `count` positions. All are at the origin, except those whose indices and values are given.
   int AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
@@ -44,16 +44,16 @@ class GlbWriter {
   static std::string BytesOf(const std::vector<T>& entries) {
     return {reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(T)};
   }
-  int AddAccessor(const NumberType& type, int view, std::size_t count, const std::string& otherMembers = {});
+  int AddAccessor(const NumberType& type, int bufferView, std::size_t count, const std::string& otherMembers = {});
   std::string AddQuantizedMesh(const MeshData& shape);
   int AddPositions(const std::vector<Vector3>& positions, bool isPacked);
-  int AddView(const std::string& bytes, std::size_t stride, const char* mode);
-  int AddRawView(const std::string& bytes, const std::string& members);
+  int AddBufferView(const std::string& bytes, std::size_t stride, const char* mode);
+  int AddUnpackedBufferView(const std::string& bytes, const std::string& members);
 
   const Packing _packing;
   std::string _binaryData;
   std::vector<std::string> _bufferViews, _accessors;
-  std::size_t _unpackedBytes = 0;
+  std::size_t _unpackedSize = 0;  // bytes of all compressed buffer views after their decompression
 };
 
 }  // namespace plom

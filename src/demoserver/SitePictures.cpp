@@ -34,36 +34,39 @@ bool IsOnRoad(SitePoint point) {
 
 }  // namespace
 
-Colour SitePictures::SurfaceAt(SitePoint point) const {
+Colour SitePictures::SurfaceColourAt(SitePoint point) const {
   for (const SiteHouse& house : _site.Houses) {
     const double east = point.East - house.SouthWest.East, north = point.North - house.SouthWest.North;
     if (east >= 0 && east < house.Width && north >= 0 && north < house.Depth) return ROOF;
   }
   if (IsOnRoad(point)) {
-    const bool isPaint =
+    const bool isDash =
         std::abs(point.North) < 0.08 && std::fmod(point.East + 1000 * DASH_SPACING, DASH_SPACING) < DASH_SPACING / 2;
-    return isPaint ? PAINT : ASPHALT;
+    return isDash ? PAINT : ASPHALT;
   }
   return std::abs(point.North) < PAVEMENT_HALF_WIDTH && std::abs(point.East) < STREET_HALF_LENGTH ? PAVEMENT : GRASS;
 }
 
 std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const {
-  constexpr int STEP = 64;  // pixels between two exact positions. Others are interpolated
+  constexpr int INTERPOLATED_PIXELS = 64;  // distance between exact positions; the others are interpolated
   Image image(pixels, pixels);
-  const double tiles = std::exp2(zoom);
+  const double tilesPerSide = std::exp2(zoom);
   for (int row = 0; row < pixels; ++row) {
-    const double fromTop = (y + (pixels - 1 - row + 0.5) / pixels) / tiles;
-    const double latitude = std::atan(std::sinh(std::numbers::pi * (1 - 2 * fromTop))) * GpsUtils::RADIANS_TO_DEGREES;
+    const double ratioFromTop = (y + (pixels - 1 - row + 0.5) / pixels) / tilesPerSide;
+    const double latitude =
+        std::atan(std::sinh(std::numbers::pi * (1 - 2 * ratioFromTop))) * GpsUtils::RADIANS_TO_DEGREES;
     const auto pointAt = [&](int column) {
-      return _site.PointOf(latitude, (x + (column + 0.5) / pixels) / tiles * 360 - 180);
+      return _site.PointOf(latitude, (x + (column + 0.5) / pixels) / tilesPerSide * 360 - 180);
     };
-    SitePoint from, to = pointAt(0);
+    SitePoint previousPoint, nextPoint = pointAt(0);
     for (int column = 0; column < pixels; ++column) {
-      if (column % STEP == 0) from = std::exchange(to, pointAt(column + STEP));
-      const double fraction = column % STEP / static_cast<double>(STEP);
-      const SitePoint point{std::lerp(from.East, to.East, fraction), std::lerp(from.North, to.North, fraction)};
+      if (column % INTERPOLATED_PIXELS == 0)
+        previousPoint = std::exchange(nextPoint, pointAt(column + INTERPOLATED_PIXELS));
+      const double ratioToNextPoint = column % INTERPOLATED_PIXELS / static_cast<double>(INTERPOLATED_PIXELS);
+      const SitePoint point{std::lerp(previousPoint.East, nextPoint.East, ratioToNextPoint),
+                            std::lerp(previousPoint.North, nextPoint.North, ratioToNextPoint)};
       if (!isOverlay)
-        image.Set(column, row, SurfaceAt(point));
+        image.Set(column, row, SurfaceColourAt(point));
       else if (IsOnRoad(point))
         image.Set(column, row, Colour{0.2f, 0.5f, 0.9f, 0.5f});
     }
@@ -84,15 +87,15 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
       mask.push_back(_site.HasTerrain(position));
     }
   }
-  constexpr unsigned FLOATS = 6;
-  unsigned written = 0;
+  constexpr unsigned FLOAT_DATA_TYPE = 6;
+  unsigned writtenSize = 0;
   std::string blob(heights.size() * sizeof(float) * 2, '\0');
   const lerc_status status =
-      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIZE, TERRAIN_SIZE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
-                  reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written);
+      lerc_encode(heights.data(), FLOAT_DATA_TYPE, 1, TERRAIN_SIZE, TERRAIN_SIZE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
+                  reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &writtenSize);
   if (status != 0)
     throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
-  blob.resize(written);
+  blob.resize(writtenSize);
   return blob;
 }
 
@@ -103,18 +106,20 @@ Colour SitePictures::TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) cons
   Colour colour = sky;
   if (ray.z < 0 && -eye.z / ray.z < nearestDistance) {
     nearestDistance = -eye.z / ray.z;
-    colour = SurfaceAt({eye.x + ray.x * nearestDistance, eye.y + ray.y * nearestDistance});
+    colour = SurfaceColourAt({eye.x + ray.x * nearestDistance, eye.y + ray.y * nearestDistance});
   }
   for (const SiteHouse& house : _site.Houses) {
-    const glm::dvec3 low(house.SouthWest.East, house.SouthWest.North, 0);
-    const glm::dvec3 first = (low - eye) / ray,
-                     second = (low + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
-    const glm::dvec3 entries = glm::min(first, second), exits = glm::max(first, second);
-    const double entry = std::max({entries.x, entries.y, entries.z}), exit = std::min({exits.x, exits.y, exits.z});
-    if (entry <= 0 || entry >= exit || entry >= nearestDistance) continue;
-    nearestDistance = entry;
-    const bool isSide = entries.x > entries.y;
-    colour = Mix(WALL, BLACK, isSide ? 0.25f : 0.05f);
+    const glm::dvec3 lowCorner(house.SouthWest.East, house.SouthWest.North, 0);
+    const glm::dvec3 lowPlaneDistances = (lowCorner - eye) / ray,
+                     highPlaneDistances = (lowCorner + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
+    const glm::dvec3 entryDistances = glm::min(lowPlaneDistances, highPlaneDistances),
+                     exitDistances = glm::max(lowPlaneDistances, highPlaneDistances);
+    const double entryDistance = std::max({entryDistances.x, entryDistances.y, entryDistances.z}),
+                 exitDistance = std::min({exitDistances.x, exitDistances.y, exitDistances.z});
+    if (entryDistance <= 0 || entryDistance >= exitDistance || entryDistance >= nearestDistance) continue;
+    nearestDistance = entryDistance;
+    const bool isEastOrWestWall = entryDistances.x > entryDistances.y;
+    colour = Mix(WALL, BLACK, isEastOrWestWall ? 0.25f : 0.05f);
   }
   return Mix(colour, HAZE, static_cast<float>(std::min(nearestDistance / 300, 1.0) * 0.6));
 }
@@ -126,11 +131,11 @@ std::string SitePictures::StreetView(SitePoint position, double headingDegrees, 
   Image image(size, size);
   for (int row = 0; row < size; ++row)
     for (int column = 0; column < size; ++column) {
-      const double across = 2 * (column + 0.5) / size - 1,
-                   above = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
-      image.Set(
-          column, row,
-          TraceRay({position.East, position.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
+      const double rightOffset = 2 * (column + 0.5) / size - 1,
+                   upOffset = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
+      image.Set(column, row,
+                TraceRay({position.East, position.North, EYE_HEIGHT},
+                         glm::normalize(ahead + right * rightOffset + up * upOffset)));
     }
   return EncodeJpg(image, 85);
 }
@@ -142,8 +147,8 @@ std::string SymbolPicture(Colour colour, int size) {
     for (int column = 0; column < size; ++column) {
       const double distance = std::hypot(column + 0.5 - centre, row + 0.5 - centre);
       const double coveredShare = std::clamp(radius - distance, 0.0, 1.0);
-      const Colour fill = distance > radius * 0.8 ? WHITE : colour;
-      if (coveredShare > 0) image.Set(column, row, fill.WithAlpha(static_cast<float>(coveredShare)));
+      const Colour fillColour = distance > radius * 0.8 ? WHITE : colour;
+      if (coveredShare > 0) image.Set(column, row, fillColour.WithAlpha(static_cast<float>(coveredShare)));
     }
   return EncodePng(image);
 }
@@ -159,11 +164,11 @@ std::string HouseModel(double width, double height, double depth) {
                                                        {{{-w, 0, -d}, {w, 0, -d}, {w, 0, d}, {-w, 0, d}}}}};
   MeshData shape;
   for (const auto& side : sides) {
-    const auto first = static_cast<std::uint32_t>(shape.Positions.size());
+    const auto firstVertex = static_cast<std::uint32_t>(shape.Positions.size());
     const glm::vec3 normal = glm::normalize(glm::cross(side[1] - side[0], side[3] - side[0]));
     shape.Positions.insert(shape.Positions.end(), side.begin(), side.end());
     shape.Normals.insert(shape.Normals.end(), side.size(), normal);
-    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(first + index);
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(firstVertex + index);
   }
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(shape);

@@ -18,7 +18,7 @@ class SitePictures {
   std::string StreetView(SitePoint position, double headingDegrees, double pitchDegrees, int size) const;
 
  private:
-  Colour SurfaceAt(SitePoint point) const;
+  Colour SurfaceColourAt(SitePoint point) const;
   Colour TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) const;
 
   const DemoSite& _site;

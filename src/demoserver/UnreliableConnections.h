@@ -18,23 +18,23 @@ namespace plom {
 // Limits how many bytes per second all connections together may transfer.
 class BandwidthLimit {
  public:
-  void SetBytesPerSecond(double rate) {
+  void SetBytesPerSecond(double bytesPerSecond) {
     const std::lock_guard lock(_mutex);
-    _bytesPerSecond = rate;
+    _bytesPerSecond = bytesPerSecond;
     _nextTransferAt = {};
     _rateChanged.notify_all();
   }
   // Waits until the limit allows a transfer. Returns how many of the bytes may be transferred now.
   std::size_t WaitForBytes(std::size_t bytes) {
-    constexpr double PORTION_SECONDS = 0.02;
+    constexpr double MAX_TRANSFER_SECONDS = 0.02;
     std::unique_lock lock(_mutex);
     if (_bytesPerSecond <= 0) return bytes;
-    bytes = std::min(bytes, 1 + static_cast<std::size_t>(_bytesPerSecond * PORTION_SECONDS));
+    bytes = std::min(bytes, 1 + static_cast<std::size_t>(_bytesPerSecond * MAX_TRANSFER_SECONDS));
     const std::chrono::duration<double> transferTime(static_cast<double>(bytes) / _bytesPerSecond);
     _nextTransferAt =
         std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
-    const double rate = _bytesPerSecond;
-    _rateChanged.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != rate; });
+    const double previousBytesPerSecond = _bytesPerSecond;
+    _rateChanged.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != previousBytesPerSecond; });
     return bytes;
   }
 
@@ -63,14 +63,16 @@ class UnreliableConnection : public httplib::Stream {
     static thread_local UnreliableConnection* current = nullptr;
     return current;
   }
-  void Break() {
-    _isBroken = true;
+  void Disconnect() {
+    _isDisconnected = true;
     shutdown(_socket, SHUT_RDWR);
   }
 
-  bool HasMore(int milliseconds) const { return _unreadBegin < _unreadEnd || IsReady(POLLIN, milliseconds); }
-  bool is_readable() const override { return HasMore(_timeoutMilliseconds); }
-  bool is_writable() const override { return !_isBroken && IsReady(POLLOUT, _timeoutMilliseconds); }
+  bool WaitForData(int milliseconds) const {
+    return _unreadBegin < _unreadEnd || WaitForSocketEvent(POLLIN, milliseconds);
+  }
+  bool is_readable() const override { return WaitForData(_timeoutMilliseconds); }
+  bool is_writable() const override { return !_isDisconnected && WaitForSocketEvent(POLLOUT, _timeoutMilliseconds); }
 
   ssize_t read(char* bytes, std::size_t size) override {
     if (_unreadBegin == _unreadEnd) {
@@ -94,7 +96,7 @@ class UnreliableConnection : public httplib::Stream {
   socket_t socket() const override { return _socket; }
 
  private:
-  bool IsReady(short event, int milliseconds) const {
+  bool WaitForSocketEvent(short event, int milliseconds) const {
     pollfd socket{_socket, event, 0};
     return poll(&socket, 1, milliseconds) > 0;
   }
@@ -110,8 +112,8 @@ class UnreliableConnection : public httplib::Stream {
   BandwidthLimit& _bandwidth;
   const int _timeoutMilliseconds;
   std::array<char, 16384> _buffer;
-  std::size_t _unreadBegin = 0, _unreadEnd = 0;
-  bool _isBroken = false;
+  std::size_t _unreadBegin = 0, _unreadEnd = 0;  // the part of _buffer that read() has not returned yet
+  bool _isDisconnected = false;
 };
 
 class UnreliableHttpServer : public httplib::Server {
@@ -128,10 +130,11 @@ class UnreliableHttpServer : public httplib::Server {
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {
-    constexpr int STEP = 10;  // milliseconds between two checks whether the server has been stopped
-    for (int waited = 0; waited <= keep_alive_timeout_sec_ * 1000; waited += STEP) {
+    constexpr int CHECK_MILLISECONDS = 10;  // interval of checks whether the server has been stopped
+    for (int waitedMilliseconds = 0; waitedMilliseconds <= keep_alive_timeout_sec_ * 1000;
+         waitedMilliseconds += CHECK_MILLISECONDS) {
       if (svr_sock_ == INVALID_SOCKET) return false;
-      if (connection.HasMore(STEP)) return true;
+      if (connection.WaitForData(CHECK_MILLISECONDS)) return true;
     }
     return false;
   }

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 CELL{600, 172};
+constexpr Vector2 CELL_SIZE{600, 172};
 constexpr float GAP = 6;
 
 class FakeReceiver : public Component, public IGnssManager {
@@ -33,7 +33,7 @@ class FakeReceiver : public Component, public IGnssManager {
 };
 
 // Detects no geoid undulation: it is only necessary for heights in the scene, which this page does not show.
-struct NoGeoid : IGeoidUndulationDetector {
+struct FakeUndulationDetector : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return {}; }
 };
 
@@ -58,14 +58,15 @@ class AccuracyPage : public Component {
   void AddReceiver(FakeReceiver& receiver) {
     SceneObject& cell = AddRectangle(*Grid, "Receiver");
     auto& bubbles = AddAccuracyBubbles(cell);
-    bubbles.Initialize(_corrections, MeasurementSystem::Metric,
-                       std::make_shared<GnssBubbleStateController>(std::make_shared<NoGeoid>(), &receiver));
-    float left = 0;
+    bubbles.Initialize(
+        _corrections, MeasurementSystem::Metric,
+        std::make_shared<GnssBubbleStateController>(std::make_shared<FakeUndulationDetector>(), &receiver));
+    float nextLeft = 0;
     for (const auto& bubble : {bubbles.SimpleBubble, bubbles.ReducedDetailedBubble, bubbles.ExpandedDetailedBubble}) {
       RectTransform& rectangle = RectOf(bubble->Object());
       bubble->Object().SetParent(&cell, Keep::LocalPlacement);
-      rectangle.Place({0, 1}, rectangle.Size(), {left, 0});
-      left += rectangle.Size().x + GAP;
+      rectangle.Place({0, 1}, rectangle.Size(), {nextLeft, 0});
+      nextLeft += rectangle.Size().x + GAP;
       bubble->Object().SetActive(true);
     }
   }
@@ -77,11 +78,11 @@ class AccuracyPage : public Component {
 
 void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler({CELL.x + 20, 2 * CELL.x + 40}, 0.5f);  // one column in portrait, two in landscape
+  canvas.SetScaler({CELL_SIZE.x + 20, 2 * CELL_SIZE.x + 40}, 0.5f);  // one column in portrait, two in landscape
   SceneObject& grid = AddRectangle(root, "Receivers");
   RectOf(grid).Stretch(GAP, GAP, GAP, 60);
   auto& layout = grid.Add<GridLayout>();
-  layout.CellSize = CELL - Vector2(2 * GAP, 0);
+  layout.CellSize = CELL_SIZE - Vector2(2 * GAP, 0);
   layout.Spacing = Vector2(GAP);
   root.Add<AccuracyPage>().Grid = &grid;
 }

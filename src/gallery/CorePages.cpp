@@ -13,14 +13,14 @@ class ToastsPage : public Component {
  public:
   void OnFirstFrame() override {
     auto& toasts = *Object().GetInChildren<NotificationManager>();
-    const auto show = [&](NotificationType type, const char* language, const char* term) {
+    const auto showToast = [&](NotificationType type, const char* language, const char* term) {
       SetLanguage(language);
       toasts.ShowNotificationPermanent(type, Localise(term));
     };
-    show(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
-    show(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
-    show(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
-    show(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
+    showToast(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
+    showToast(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
+    showToast(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
+    showToast(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
     SetLanguage("en");
     toasts.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
   }
@@ -35,9 +35,9 @@ class LoaderPage : public Component {
 
 void BuildToastsPage(SceneObject& root) {
   root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
-  SceneObject& belowMenu = AddRectangle(root, "BelowMenu");
-  RectOf(belowMenu).Stretch(0, 0, 0, 30);
-  BuildNotificationArea(AddRectangle(belowMenu, "Notifications"));
+  SceneObject& areaBelowMenu = AddRectangle(root, "BelowMenu");
+  RectOf(areaBelowMenu).Stretch(0, 0, 0, 30);
+  BuildNotificationArea(AddRectangle(areaBelowMenu, "Notifications"));
   root.Add<ToastsPage>();
 }
 

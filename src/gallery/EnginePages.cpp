@@ -21,13 +21,13 @@ MeshRenderer& AddShape(SceneObject& root, const char* name, MeshPtr mesh, const 
 }
 
 void AddWorldText(SceneObject& root, const char* text, const Vector3& position, float size) {
-  auto& sign = SceneObject::Create("Text", &root)->Add<TextRenderer>();
-  sign.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
-  sign.SetText(text);
-  sign.Object().SetLocalPosition(position);
+  auto& textRenderer = SceneObject::Create("Text", &root)->Add<TextRenderer>();
+  textRenderer.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
+  textRenderer.SetText(text);
+  textRenderer.Object().SetLocalPosition(position);
 }
 
-TexturePtr Dashes() {
+TexturePtr CreateDashTexture() {
   Image image(32, 4, CLEAR);
   for (int x = 0; x < 20; ++x)
     for (int y = 0; y < 4; ++y) image.Set(x, y, WHITE);
@@ -64,7 +64,7 @@ void BuildScenePage(SceneObject& root) {
   line.StartColour = line.EndColour = {1, 0.85f, 0, 1};
   line.TextureFit = LineRenderer::TextureMode::Tile;
   line.Object().SetLocalEuler({0, 0, 0});
-  line.OwnMaterial().SetMainTexture(Dashes());
+  line.OwnMaterial().SetMainTexture(CreateDashTexture());
   auto& sprite = SceneObject::Create("Sprite", &root)->Add<SpriteRenderer>();
   sprite.Sprite = DiscSprite().Image;
   sprite.Tint = {0.9f, 0.1f, 0.4f, 1};
@@ -94,11 +94,11 @@ void BuildWidgetsPage(SceneObject& root) {
   AddSlider(panel, "Slider").SetValueSilently(0.4f);
   AddDropdown(panel, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
   AddInputField(panel, "Field", "Type here");
-  auto& clock = AddImage(panel, "Radial", ACCENT_COLOUR);
-  clock.SetSprite(DiscSprite());
-  clock.SetPreserveAspect(true);
-  clock.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);
-  clock.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
+  auto& radialImage = AddImage(panel, "Radial", ACCENT_COLOUR);
+  radialImage.SetSprite(DiscSprite());
+  radialImage.SetPreserveAspect(true);
+  radialImage.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);
+  radialImage.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
 }
 
 void BuildListPage(SceneObject& root) {

@@ -22,8 +22,8 @@ SceneObject& AddRow(SceneObject& list, const char* name) {
   return object;
 }
 
-void FillGlass(SceneObject& half) {
-  SceneObject& card = AddCard(half, "Glass", Background::Glass);
+void FillGlass(SceneObject& pageHalf) {
+  SceneObject& card = AddCard(pageHalf, "Glass", Background::Glass);
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
   AddTitle(card, "Glass", Background::Glass);
   AddCloseButton(card, Background::Glass);
@@ -37,10 +37,10 @@ void FillGlass(SceneObject& half) {
     AddIconButton(icons, "Icon", icon, Background::Glass);
 }
 
-void FillSheet(SceneObject& half) {
-  AddTitle(half, "Sheet");
-  AddCloseButton(half);
-  SceneObject& list = AddScrollingList(half, "List", true);
+void FillSheet(SceneObject& pageHalf) {
+  AddTitle(pageHalf, "Sheet");
+  AddCloseButton(pageHalf);
+  SceneObject& list = AddScrollingList(pageHalf, "List", true);
   AddTexts(list, Background::Sheet);
   AddInputField(list, "Field", "Search");
   AddToggle(list, "Toggle", "A choice").SetOnSilently(true);
@@ -56,7 +56,7 @@ void FillSheet(SceneObject& half) {
         ICON_LAYERS, ICON_MAP,    ICON_PLACE,   ICON_CAMERA, ICON_MICROPHONE, ICON_PLAY, ICON_STOP,
         ICON_TURN,   ICON_HEIGHT, ICON_INFO,    ICON_WARNING})
     AddIcon(icons, "Icon", icon);
-  SceneObject& footer = AddFooter(half);
+  SceneObject& footer = AddFooter(pageHalf);
   AddAction(footer, "Other", "Cancel", ButtonRole::Other);
   AddAction(footer, "Danger", "Delete", ButtonRole::Danger);
   AddAction(footer, "Main", "Save");
@@ -65,12 +65,12 @@ void FillSheet(SceneObject& half) {
 // Puts the glass card above the sheet in portrait, and beside it in landscape.
 class LookPage : public Component {
  public:
-  Ref<RectTransform> Glass, Sheet;
+  Ref<RectTransform> GlassRect, SheetRect;
   void OnEveryFrame() override {
-    const Vector2 screen = ScreenSize();
-    const bool isPortrait = screen.y > screen.x;
-    Glass->SetAnchors(isPortrait ? Vector2(0, 0.5f) : Vector2(0), isPortrait ? Vector2(1) : Vector2(0.5f, 1));
-    Sheet->SetAnchors(isPortrait ? Vector2(0) : Vector2(0.5f, 0), isPortrait ? Vector2(1, 0.5f) : Vector2(1));
+    const Vector2 screenSize = ScreenSize();
+    const bool isPortrait = screenSize.y > screenSize.x;
+    GlassRect->SetAnchors(isPortrait ? Vector2(0, 0.5f) : Vector2(0), isPortrait ? Vector2(1) : Vector2(0.5f, 1));
+    SheetRect->SetAnchors(isPortrait ? Vector2(0) : Vector2(0.5f, 0), isPortrait ? Vector2(1, 0.5f) : Vector2(1));
   }
 };
 
@@ -85,8 +85,8 @@ void BuildLookPage(SceneObject& root) {
   FillGlass(glass);
   FillSheet(sheet);
   auto& page = root.Add<LookPage>();
-  page.Glass = &RectOf(glass);
-  page.Sheet = &RectOf(sheet);
+  page.GlassRect = &RectOf(glass);
+  page.SheetRect = &RectOf(sheet);
 }
 
 }  // namespace plom

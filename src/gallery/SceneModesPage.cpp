@@ -20,31 +20,31 @@
 namespace plom {
 namespace {
 
-// Adds a button that shows the current value. Each press applies the next one.
+// Adds a button that shows the current value. Each press applies the next value.
 template <class Value>
-void AddChoice(SceneObject& row, const std::string& name, std::vector<std::pair<std::string, Value>> values,
-               std::function<void(Value)> apply) {
+void AddValueButton(SceneObject& row, const std::string& name, std::vector<std::pair<std::string, Value>> values,
+                    std::function<void(Value)> apply) {
   Button& button = AddButton(row, name, values.front().first);
   TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = caption.Format();
   format.Size = 8;
   format.Wrap = false;
   caption.SetFormat(format);
-  button.Clicked.AddListener(&button, [&caption, values, apply, current = std::size_t{0}]() mutable {
-    current = (current + 1) % values.size();
-    caption.SetText(values[current].first);
-    apply(values[current].second);
+  button.Clicked.AddListener(&button, [&caption, values, apply, currentIndex = std::size_t{0}]() mutable {
+    currentIndex = (currentIndex + 1) % values.size();
+    caption.SetText(values[currentIndex].first);
+    apply(values[currentIndex].second);
   });
 }
 
 template <class Value>
 std::vector<std::pair<std::string, Value>> WithNames(std::initializer_list<Value> values) {
-  std::vector<std::pair<std::string, Value>> named;
-  for (const Value value : values) named.emplace_back(std::string(ToText(value)), value);
-  return named;
+  std::vector<std::pair<std::string, Value>> namedValues;
+  for (const Value value : values) namedValues.emplace_back(std::string(ToText(value)), value);
+  return namedValues;
 }
 
-void OpenPit(float diameter) {
+void SetPitDiameter(float diameter) {
   auto& scene = SingletonOf<SceneManager>();
   const SceneObject& camera = Camera::Main()->Object();
   const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
@@ -66,34 +66,34 @@ void BuildTooltip(SceneObject& root) {
 void AddUnusedComponents(bool isOn) {
   if (!isOn) return;
   auto& cursor = SingletonOf<MobileCursorState>();
-  const auto find = [](std::string_view title) -> SceneObject* {
+  const auto findPlacemark = [](std::string_view title) -> SceneObject* {
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (placemark->PlacemarkViewModel->Title == title) return &placemark->Placemark();
     return nullptr;
   };
   for (const char* title : {"Hydrant 4", "Water main", "Cabinet 5"})
-    if (SceneObject* object = find(title)) {
+    if (SceneObject* object = findPlacemark(title)) {
       object->Add<PlacemarkCalloutController>().Init(cursor);
       auto& tooltip = object->Add<TooltipController>();
       tooltip.CursorState = &cursor;
       tooltip.Tooltip = BuildTooltip;
     }
   const SceneObject& camera = Camera::Main()->Object();
-  const auto root = SceneObject::Create("Rest");
-  const Vector3 ground =
+  const auto groundObject = SceneObject::Create("Rest");
+  const Vector3 groundPoint =
       SingletonOf<SceneManager>().GetLandscape().GetSurfacePoint(camera.Position() + camera.Forward() * 4.0f);
-  root->SetPosition(ground);
-  SceneObject::Create("Ring", &*root)
+  groundObject->SetPosition(groundPoint);
+  SceneObject::Create("Ring", &*groundObject)
       ->Add<AreaHighlighter>()
       .Init({{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, {1, 0.4f, 0, 1}, false);
-  auto& line = SceneObject::Create("MapLine", &*root)->Add<MapProjectionRenderer>();
+  auto& line = SceneObject::Create("MapLine", &*groundObject)->Add<MapProjectionRenderer>();
   line.Width = 0.2f;
   line.DirectionInterval = 0.5f;
   line.ShowDirection = line.Direction = true;
   line.MainColor = {0, 0.4f, 0.3f, 1};
   line.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
-  auto& bar = SceneObject::Create("Bar", &*root)->Add<DepthIndicatorController>();
-  bar.UpdateHeight(ground.y, ground.y + 1.2f, 1.2, 4);
+  auto& depthIndicator = SceneObject::Create("Bar", &*groundObject)->Add<DepthIndicatorController>();
+  depthIndicator.UpdateHeight(groundPoint.y, groundPoint.y + 1.2f, 1.2, 4);
 }
 
 }  // namespace
@@ -110,33 +110,35 @@ void BuildSceneModesPage(SceneObject& root) {
   row.IsVertical = false;
   row.ExpandsWidth = true;
 
-  const auto scene = [] { return &SingletonOf<SceneManager>(); };
+  const auto getScene = [] { return &SingletonOf<SceneManager>(); };
   using enum SceneMode;
-  AddChoice<SceneMode>(bar, "mode",
-                       WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
-                       [scene](SceneMode mode) { scene()->ChangeProjectionMode(mode); });
-  AddChoice<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
-                            [scene](ProjectionType type) { scene()->ChangeProjectionType(type); });
-  AddChoice<SurfaceShadingType>(bar, "shading",
-                                WithNames({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe,
-                                           SurfaceShadingType::Grid, SurfaceShadingType::EdgeOutlines}),
-                                [scene](SurfaceShadingType type) { scene()->ChangeSurfaceShadingType(type); });
-  AddChoice<SurfaceGridMode>(bar, "grid",
-                             WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
-                                        SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
-                             [scene](SurfaceGridMode mode) { scene()->SetSurfaceGridMode(mode); });
-  AddChoice<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}},
-                   [](float value) { SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value); });
-  AddChoice<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
-                   [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
-  AddChoice<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
-                  [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
-  AddChoice<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [scene](bool isOn) {
-    scene()->ChangeOutlinesVisiblity(isOn);
-    scene()->ChangeProjectionAutosize(isOn);
+  AddValueButton<SceneMode>(bar, "mode",
+                            WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
+                            [getScene](SceneMode mode) { getScene()->ChangeProjectionMode(mode); });
+  AddValueButton<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
+                                 [getScene](ProjectionType type) { getScene()->ChangeProjectionType(type); });
+  AddValueButton<SurfaceShadingType>(
+      bar, "shading",
+      WithNames({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe, SurfaceShadingType::Grid,
+                 SurfaceShadingType::EdgeOutlines}),
+      [getScene](SurfaceShadingType type) { getScene()->ChangeSurfaceShadingType(type); });
+  AddValueButton<SurfaceGridMode>(bar, "grid",
+                                  WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
+                                             SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
+                                  [getScene](SurfaceGridMode mode) { getScene()->SetSurfaceGridMode(mode); });
+  AddValueButton<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}}, [](float value) {
+    SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value);
   });
-  AddChoice<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, OpenPit);
-  AddChoice<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
+  AddValueButton<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
+                        [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
+  AddValueButton<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
+                       [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
+  AddValueButton<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [getScene](bool isOn) {
+    getScene()->ChangeOutlinesVisiblity(isOn);
+    getScene()->ChangeProjectionAutosize(isOn);
+  });
+  AddValueButton<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, SetPitDiameter);
+  AddValueButton<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
 }
 
 }  // namespace plom

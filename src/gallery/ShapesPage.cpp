@@ -10,21 +10,21 @@ namespace plom {
 void BuildShapesPage(SceneObject& root) {
   constexpr int COLUMNS = 5;
   constexpr float SPACING = 1.6f, DISTANCE = 17, LOWEST_ROW = -5;  // metres
-  const auto steel = std::make_shared<Material>();
-  steel->SetMainColour({0.35f, 0.6f, 0.85f, 1});
-  int index = 0;
+  const auto material = std::make_shared<Material>();
+  material->SetMainColour({0.35f, 0.6f, 0.85f, 1});
+  int cellIndex = 0;
   for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
     const auto shape = static_cast<Point3DShape>(i);
     if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
     const auto object = SceneObject::Create(std::string(ToText(shape)), &root);
-    const int row = index / COLUMNS, column = index % COLUMNS;
+    const int row = cellIndex / COLUMNS, column = cellIndex % COLUMNS;
     object->SetPosition({static_cast<float>(column - COLUMNS / 2) * SPACING,
                          LOWEST_ROW + static_cast<float>(5 - row) * SPACING, DISTANCE});
     object->SetEuler({-15, 25, 0});
-    ++index;
+    ++cellIndex;
     const auto body = SceneObject::Create("Body", &*object);
     body->Add<MeshRenderer>().SetSharedMesh(PointsConfig::ShapeMesh(shape));
-    body->Get<MeshRenderer>()->SetSharedMaterial(steel);
+    body->Get<MeshRenderer>()->SetSharedMaterial(material);
     if (PointsConfig::IsManhole(shape)) {
       body->SetLocalScale(Vector3(0.7f));
       body->SetLocalPosition({0, 1, 0});

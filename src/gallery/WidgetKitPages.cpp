@@ -73,8 +73,9 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   field.TextArea = &text;
   field.Placeholder = &hint;
   field.Caret = &caret;
-  field.OnSelectEvent.AddListener(
-      &keyboardMover, [&keyboardMover](RectTransform& place) { keyboardMover.PlaceFieldAboveKeyboard(&place); });
+  field.OnSelectEvent.AddListener(&keyboardMover, [&keyboardMover](RectTransform& fieldRectangle) {
+    keyboardMover.PlaceFieldAboveKeyboard(&fieldRectangle);
+  });
   field.OnDeselectEvent.AddListener(&keyboardMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
   return field;
 }
@@ -87,15 +88,16 @@ void AddSlidingPanel(SceneObject& screen, float height) {
                           {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HANDLE_HEIGHT});
   auto& swipe = panel.Object().Add<SwipeUpScreen>();
-  const auto slide = [&panelRect](const char* name, float from, float to) {
-    const auto move = [panel = Ref<RectTransform>(&panelRect)](float y) { panel->SetAnchoredPosition({0, y}); };
-    return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {0.3, to}}}}, .Events = {}};
+  const auto createSlideClip = [&panelRect](const char* name, float from, float to) {
+    const auto movePanel = [panel = Ref<RectTransform>(&panelRect)](float y) { panel->SetAnchoredPosition({0, y}); };
+    return AnimationClip{.Name = name, .Tracks = {{movePanel, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
-  const float hidden = HANDLE_HEIGHT - height;
-  AnimationScenario scenario(
-      {{SwipeDirection::Up, slide("up", hidden, 0)}, {SwipeDirection::Down, slide("down", 0, hidden)}}, "Panel");
+  const float hiddenY = HANDLE_HEIGHT - height;
+  AnimationScenario scenario({{SwipeDirection::Up, createSlideClip("up", hiddenY, 0)},
+                              {SwipeDirection::Down, createSlideClip("down", 0, hiddenY)}},
+                             "Panel");
   scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT,
-                                    .Bottom = hidden,
+                                    .Bottom = hiddenY,
                                     .Left = 0,
                                     .Right = 0,
                                     .AnchorMin = {0, 0},
@@ -106,10 +108,10 @@ void AddSlidingPanel(SceneObject& screen, float height) {
   swipe.SwipeEnded.AddListener(&swipe, [&caption](SwipeDirection direction) {
     caption.SetText(direction == SwipeDirection::Up ? "Flick me down" : "Flick me up");
   });
-  auto& blocker = AddImage(screen, "Blocker", CLEAR);
-  RectOf(blocker.Object()).Stretch();
-  blocker.Object().SetActive(false);
-  swipe.InteractionBlocker = &blocker.Object();
+  auto& touchBlocker = AddImage(screen, "Blocker", CLEAR);
+  RectOf(touchBlocker.Object()).Stretch();
+  touchBlocker.Object().SetActive(false);
+  swipe.InteractionBlocker = &touchBlocker.Object();
 }
 
 // Builds the same content for portrait and landscape, with different sizes.
@@ -170,21 +172,21 @@ class KitScreen : public Component {
       const auto fields = menu.GetAllInChildren<InputField>(true);
       for (std::size_t i = 0; i < fields.size(); ++i) fields[i]->SetText(previousFields[i]->Text());
 
-      auto* source = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
-      auto* target = menu.GetInChildren<DialogWindowController>(true);
-      const DialogDataDto data = source->GetActualData();
-      if (data.IsDialogEnabled) target->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
-      source->CloseDialog();
+      auto* previousDialog = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
+      auto* newDialog = menu.GetInChildren<DialogWindowController>(true);
+      const DialogDataDto data = previousDialog->GetActualData();
+      if (data.IsDialogEnabled) newDialog->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
+      previousDialog->CloseDialog();
     });
-    for (auto* changed : UnitOptions())
-      changed->OnValueChangeEvent.AddListener(this, [](int units) {
+    for (auto* changedOption : UnitOptions())
+      changedOption->OnValueChangeEvent.AddListener(this, [](int units) {
         for (auto* option : UnitOptions()) option->UpdateActiveStateName(units);
       });
     controller.ShowMenu();
   }
 
  private:
-  static std::vector<OptionWithDialog*> UnitOptions() {  // those of the portrait and the landscape variant
+  static std::vector<OptionWithDialog*> UnitOptions() {  // the options in the portrait and in the landscape variant
     return FindObject("DynamicObjects")->GetAllInChildren<OptionWithDialog>(true);
   }
 };

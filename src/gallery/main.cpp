@@ -14,7 +14,7 @@ using namespace plom;
 
 class Gallery : public Component {
  public:
-  void Open(const std::string& name) {
+  void OpenPage(const std::string& name) {
     for (const GalleryPage& page : GalleryPages())
       if (page.Name == name) {
         DestroyNow(_page);
@@ -27,15 +27,15 @@ class Gallery : public Component {
     const Pose pose = CurrentPhone().Ar->CameraPose();
     Object().SetPosition(pose.Position);
     Object().SetRotation(pose.Rotation);
-    const Vector2 size = ScreenSize();
-    Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(size.x / size.y, 0.1f, 1000);
+    const Vector2 screenSize = ScreenSize();
+    Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(screenSize.x / screenSize.y, 0.1f, 1000);
   }
 
  private:
   Ref<SceneObject> _page;
 };
 
-void Build(const RunnerOptions& options) {
+void BuildGallery(const RunnerOptions& options) {
   const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>().ClearMode = Camera::Clear::Background;
@@ -53,21 +53,21 @@ void Build(const RunnerOptions& options) {
   row.ExpandsWidth = true;
   for (const GalleryPage& page : GalleryPages()) {
     auto& button = AddButton(bar, page.Name, page.Name);
-    TextGraphic& name = *button.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = name.Format();
+    TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
+    TextFormat format = caption.Format();
     format.Size = 11;
     format.Wrap = false;
-    name.SetFormat(format);
-    button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.Open(name); });
+    caption.SetFormat(format);
+    button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.OpenPage(name); });
   }
-  gallery.Open(options.Page.empty() ? GalleryPages().front().Name : options.Page);
+  gallery.OpenPage(options.Page.empty() ? GalleryPages().front().Name : options.Page);
 }
 
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
   PhoneProgram program{.Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
-                       .BuildScene = Build};
+                       .BuildScene = BuildGallery};
   for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);
   return RunOnPhone(argumentCount, arguments, program);
 }
