@@ -297,9 +297,4 @@ void RandomDay::ChangeOptions(const std::function<void(ApplicationOptionsViewMod
   _main->Options()->UpdateOptions(options);
 }
 
-void RandomDay::PressButton(const std::string& path) {
-  WaitFor(path.c_str(), [&] { return FindObject(path) != nullptr; });
-  FindObject(path)->Get<Button>()->Click();
-}
-
 }  // namespace plom

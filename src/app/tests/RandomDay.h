@@ -89,7 +89,6 @@ class RandomDay {
   void MovePhoneTo(const TruePose& pose);  // takes a second
   void TriggerEvent(MainSceneEvent event, MainSceneState nextState);  // waits until the next state is reached
   void ChangeOptions(const std::function<void(ApplicationOptionsViewModel&)>& change);
-  void PressButton(const std::string& path);
 
   int SceneLoadCount() const { return _rig.LogCount("Start load scene"); }
   bool IsSceneLoaded() const;  // and the application is in the state Scene

@@ -86,7 +86,4 @@ struct NoteCreateViewModel : PlacemarkLink {
 PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
               VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
 
-// Returns the text, or std::nullopt if the text is empty.
-std::optional<std::string> TextOrNull(std::string text);
-
 }  // namespace plom

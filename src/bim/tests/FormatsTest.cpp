@@ -250,8 +250,10 @@ TEST(Formats, InvalidFilesAreRefused) {
   const DemoBuilding hall(1);
   std::string fileWithNan = SmallI3s();
   fileWithNan.replace(8, 4, "\xFF\xFF\xFF\x7F");  // changes a number to NaN
-  std::string fileWithManyRanges = SmallI3s();
-  for (int i = 0; i < 200; ++i) fileWithManyRanges.insert(fileWithManyRanges.size() - 8, SmallI3s().substr(116, 8));
+  std::string fileWithRepeatedTriangles;          // each of its 100 elements has all ten triangles
+  Append(fileWithRepeatedTriangles, std::array{30, 100});
+  fileWithRepeatedTriangles.resize(8 + 30 * 36 + 100 * 8);
+  for (int i = 0; i < 100; ++i) Append(fileWithRepeatedTriangles, std::array{0, 9});
   std::string deeplyNestedNodes, cyclicNodes = R"({"children":[1]},{"children":[0]})";
   for (int i = 1; i <= 200; ++i)
     deeplyNestedNodes += (i > 1 ? "," : "") + (R"({"children":[)" + std::to_string(i) + "]}");
@@ -268,6 +270,7 @@ TEST(Formats, InvalidFilesAreRefused) {
       {"a range after the end", I3sMesh, SmallI3s(0, 1)},
       {"a range before the start", I3sMesh, SmallI3s(-1, 0)},
       {"a vertex that is not a number", I3sMesh, fileWithNan},
+      {"elements that repeat too many vertices", I3sMesh, fileWithRepeatedTriangles},
       {"a chunk of size 0", IModel, SmallIModel(0)},
       {"a chunk smaller than its header", IModel, SmallIModel(23)},
       {"a size that does not fit", IModel, SmallIModel(160)},

@@ -18,7 +18,6 @@ class ModelsClientTest : public OrganisationTest {
   std::string LastRequestTarget() const { return Server.Requests().back().Target; }
 
   const BimApiClient Client{Server.Url(), SessionProperties()};
-  const std::string Pavilion = "pavilion";
 };
 
 TEST_F(ModelsClientTest, RequestsSourcesNodesAndElements) {

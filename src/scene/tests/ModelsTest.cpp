@@ -196,7 +196,7 @@ TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {
     return FindHouse() != nullptr;
   };
   EXPECT_TRUE(isHouseShownAt(290));
-  EXPECT_FALSE(isHouseShownAt(400) && RequestCount("/resource/Mesh") == 1);
+  EXPECT_FALSE(isHouseShownAt(400));
   EXPECT_TRUE(isHouseShownAt(0));
   EXPECT_GE(RequestCount("/resource/Mesh"), 2);
 }

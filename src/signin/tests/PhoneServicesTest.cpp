@@ -98,7 +98,7 @@ TEST_F(SessionTest, CancelEndsQrCodeScan) {
 }
 
 struct FakePermissions : IPermissions {
-  std::set<std::string, std::less<>> GrantedPermissions, RefusedPermissions;
+  std::set<std::string, std::less<>> GrantedPermissions;
   std::string LastRequestedPermission;
   std::function<void(bool)> Answer;
   bool IsGranted(std::string_view permission) const override { return GrantedPermissions.contains(permission); }

@@ -65,8 +65,6 @@ void GnssAccuracyBubblesController::ChangeActiveBubble(GnssBubbles newActiveBubb
         "You try to change gnss bubble type when object is disabled, use SetAccuracyBubblesVisible method to activate "
         "bubble.");
   ShowOnlyBubble(newActiveBubble);
-  const Ref<AbstractAccuracyGnssIndicator> bubble = Bubbles()[static_cast<std::size_t>(newActiveBubble)];
-  _gnssBubbleStateController->LastOpenedBubble = bubble == SimpleBubble ? nullptr : &bubble->Object();
   _currentIndicator = newActiveBubble;
   IndicatorTypeChanged.Invoke(newActiveBubble);
 }

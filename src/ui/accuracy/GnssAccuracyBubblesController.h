@@ -19,8 +19,7 @@ class GnssBubbleStateController {
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }
-  void ChangeLocationDataSource();    // switches to the next LocationProviderMode
-  Ref<SceneObject> LastOpenedBubble;  // null if it was a SimpleBubble
+  void ChangeLocationDataSource();  // switches to the next LocationProviderMode
   const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
 
  private:

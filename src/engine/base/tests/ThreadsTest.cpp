@@ -123,8 +123,8 @@ TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   EXPECT_EQ(getBody("/echo"), "bearer x|s|a/b");
   EXPECT_EQ(getBody("/near"), "bearer x|s|a/b");
   EXPECT_EQ(getBody("/away"), "||a/b");
-  EXPECT_EQ(get("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
-  EXPECT_EQ(get("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
+  EXPECT_EQ(getBody("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
+  EXPECT_EQ(getBody("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
   EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
   EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
