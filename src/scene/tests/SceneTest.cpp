@@ -175,7 +175,7 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   // Switches off all layers except the first one while they are being loaded.
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
   for (const int loadCount : {1, 2}) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loadCount; }));
     EXPECT_TRUE(Find("Water main"));
