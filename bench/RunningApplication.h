@@ -14,10 +14,10 @@ struct RunningApplication {
                               const std::string& options = {})
       : Server({.Site = site}) {
     if (!options.empty()) Folder.Write("options.json", options);
-    PhoneSetup setup{.Data = Folder.Path,
-                     .Link = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
-    if (!scenario.empty()) setup.Site = scenario;
-    UseOrganisation(Server, TimeServer);
+    PhoneSetup setup{.DataFolder = Folder.Path,
+                     .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
+    if (!scenario.empty()) setup.ScenarioPath = scenario;
+    PrepareApplication(Server, TimeServer);
     StartApplication(Rig, Phone, setup);
   }
   // Runs frames until the log has this text. Returns false if that takes more than 300 s on the virtual clock.

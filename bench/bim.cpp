@@ -46,8 +46,8 @@ void ConvertModel(benchmark::State& state) {
       for (const ConvertedMesh& mesh : conversion()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)
-          for (const TextureMap& map : material.Maps)
-            if (map.Picture) benchmark::DoNotOptimize(map.Picture->Pixels().Rgba.data());
+          for (const TextureMap& map : material.TextureMaps)
+            if (map.Texture) benchmark::DoNotOptimize(map.Texture->Pixels().Rgba.data());
       }
     state.PauseTiming();
     DestroyNow(root);

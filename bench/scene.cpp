@@ -73,9 +73,9 @@ void Build5000Placemarks(benchmark::State& state) {
     state.counters["longest_frame_mode_change_ms"] = longestModeChangeFrame;
 
     // Moves the user by 50 m, so that the next placemarks are loaded.
-    TruePose pose = application.Phone->Walk->Now();
+    TruePose pose = application.Phone->Walk->CurrentPose();
     pose.Position += Vector3(50, 0, 0);
-    application.Phone->Walk->Place(pose);
+    application.Phone->Walk->PlacePhone(pose);
     state.counters["longest_frame_walking_ms"] = MeasureFramesUntilLogged(application, "Scene preload end").Longest;
   }
 }

@@ -32,7 +32,7 @@ SceneObject& AddCanvas() {
 void FillWithImages(SceneObject& canvas) {
   const auto textures = CreateTextures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).Stretch();
+  RectOf(area.Object()).FillParent();
   area.Object().Add<GridLayout>().CellSize = {7, 7};
   for (int i = 0; i < IMAGE_COUNT; ++i)
     AddImage(area.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
@@ -42,15 +42,15 @@ void FillWithImages(SceneObject& canvas) {
 void FillWithCards(SceneObject& canvas) {
   const auto textures = CreateTextures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).Stretch();
+  RectOf(area.Object()).FillParent();
   area.Object().Add<GridLayout>().CellSize = {9, 7};
   for (int i = 0; i < IMAGE_COUNT; ++i) {
     auto& card = AddImage(area.Object(), "Card", WHITE);
     card.SetSprite(RoundedSprite(2));
     auto& image = AddImage(card.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
-    RectOf(image.Object()).Stretch(1, 1, 1, 1);
+    RectOf(image.Object()).FillParent(1, 1, 1, 1);
     auto& text = AddText(card.Object(), "Text", std::to_string(i % 100), {.Size = 4});
-    RectOf(text.Object()).Stretch();
+    RectOf(text.Object()).FillParent();
   }
 }
 
@@ -61,7 +61,7 @@ void RepaintCanvas(benchmark::State& state) {
   SceneObject& canvas = AddCanvas();
   FillCanvas(canvas);
   for (auto _ : state) {
-    canvas.SubtreeChanged();
+    canvas.MarkSubtreeChanged();
     benchmark::DoNotOptimize(PaintCanvases());
   }
   DrawFrame(PaintCanvases());
@@ -82,7 +82,7 @@ void ScrollList(benchmark::State& state) {
   TestRig rig;
   SceneObject& canvas = AddCanvas();
   auto& list = AddScrollView(canvas, "List");
-  RectOf(list.Object()).Stretch();
+  RectOf(list.Object()).FillParent();
   for (int i = 0; i < state.range(0); ++i)
     AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i))
         .Object()

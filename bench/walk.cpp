@@ -73,7 +73,7 @@ struct DriftTest {
     const SceneManager& scene = SingletonOf<SceneManager>();
     const GeoCoordinate origin = SingletonOf<UserLocationManager>().GetOriginLocation();
     const SimulatedWalk& walk = *Application.Phone->Walk;
-    const TruePose truePose = walk.Now();
+    const TruePose truePose = walk.CurrentPose();
     const TrueSceneTransform trueTransform(walk);
     Errors meanErrors{};
     for (const Vector3& offsetFromUser : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
@@ -166,7 +166,7 @@ void SceneError(benchmark::State& state, double latitude, bool isWalking, bool i
     if (!isCorrected) SingletonOf<LocationCorrections>().PauseLocationCorrections();
     // Rotates the scene to its true heading, as after a good calibration.
     SceneManager& scene = SingletonOf<SceneManager>();
-    const float northAngle = MainCamera().Euler().y - simulatedWalk.Now().HeadingDegrees;
+    const float northAngle = MainCamera().Euler().y - simulatedWalk.CurrentPose().HeadingDegrees;
     scene.RotateSceneRootAround(MainCamera().Position(), UP, northAngle - scene.GetSceneRootRotation());
 
     double cpuSeconds = 0;

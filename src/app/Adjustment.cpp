@@ -57,8 +57,8 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficientAccuracy = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficientAccuracy) return {};
-  if (phoneLocator.IsReceiverLeftBehind() || phoneLocator.IsReceiverOverridden()) return {};
-  if (!fix.MetaInfo.Gga.FixTime && phoneLocator.MaxDistanceInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES)
+  if (phoneLocator.IsReceiverLeftBehind() || phoneLocator.MustIgnoreReceiver()) return {};
+  if (!fix.MetaInfo.Gga.FixTime && phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES)
     return {};
   if (fix.MeasuredAt < phoneLocator.PathKnownSince()) return {};
   // Uses the scene's heading unless it is clearly wrong, because cars disturb the compass.
@@ -70,11 +70,11 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
 
 bool Adjustment::IsPoleUsed() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  return options.IsFixedHeightEnabled && options.HeightOnPole();
+  return options.IsFixedHeightEnabled && options.PhoneHeightOnPole();
 }
 
 float Adjustment::ExpectedCameraHeight() const {
-  return IsPoleUsed() ? *Main().CurrentOptions().HeightOnPole() : TheUser().GetUserHeight();
+  return IsPoleUsed() ? *Main().CurrentOptions().PhoneHeightOnPole() : TheUser().GetUserHeight();
 }
 
 void Adjustment::CreateAdjustCalibrationScreen() {
@@ -117,7 +117,7 @@ void Adjustment::ConfirmScene() {
   const LocationEstimate locationEstimate = LocateUser();
   const double allowedPositionError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
   if (locationEstimate.Source == LocationSource::Gnss &&
-      GeoCoordinate::Distance(locationEstimate.Place, TheUser().GetUserLocation()) > allowedPositionError)
+      GeoCoordinate::Distance(locationEstimate.Position, TheUser().GetUserLocation()) > allowedPositionError)
     return;
   accuracyManager.MarkPositionReliable();
   if (!IsSceneHeadingWrong()) accuracyManager.MarkHeadingReliable();

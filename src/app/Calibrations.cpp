@@ -33,7 +33,7 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
 }
 
 void Calibrations::OpenCalibrationScreen() {
-  CurrentPhone().Ar->SetPlaneDetection(true);
+  CurrentPhone().Ar->SetPlaneDetectionEnabled(true);
   _previousUserHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
   MeasureUserHeight();
   auto& calibrationManager = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");

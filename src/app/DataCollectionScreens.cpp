@@ -25,7 +25,7 @@ void DataCollectionScreens::ShowDataCollectionScreen() {
   TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
   menu.Initialize(*_templatesProvider, Main().Options(), &SingletonOf<IArPlaneDetector>());
   auto& locationCorrections = SingletonOf<LocationCorrections>();
-  menu.ShowAccuracy(locationCorrections.CorrectionEvents(), locationCorrections.BubbleState());
+  menu.ShowAccuracyBubbles(locationCorrections.CorrectionEvents(), locationCorrections.BubbleState());
 }
 
 void DataCollectionScreens::HideDataCollectionScreen() {

@@ -41,9 +41,9 @@ void DebugTools::OpenDebugMenu() {
     WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // applies to all calibrations that start later
     if (auto* directionCalibration = FindComponent<WorldDirectionCalibrationController>(true))
       directionCalibration->SetCurrentBearingAccuracyLimitDegrees(degrees);
-    _debugMenu->ShowBearingLimit(degrees);
+    _debugMenu->MarkBearingLimit(degrees);
   });
-  _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
+  _debugMenu->MarkBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
 }
 
 void DebugTools::CloseDebugMenu() {
@@ -65,7 +65,7 @@ void DebugTools::HighlightSurface() {
   constexpr Colour GREEN{0, 1, 0, 1};
   _log->LogInfo("FSM ACTION Highlight surface");
   Material& surfaceMaterial = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
-  surfaceMaterial.SetMainColour(surfaceMaterial.MainColour() == CLEAR ? GREEN : CLEAR);
+  surfaceMaterial.SetMainColour(surfaceMaterial.MainColour() == TRANSPARENT ? GREEN : TRANSPARENT);
 }
 
 void DebugTools::ShowCalibrationDebugInfo() {

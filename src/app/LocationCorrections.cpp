@@ -66,15 +66,15 @@ void LocationCorrections::OnFirstFrame() {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
     // While tracking is lost, the receiver moves the camera, and not the scene. So the scene still needs another fix.
-    if (trackingWatch.IsLost()) return;
+    if (trackingWatch.IsTrackingLost()) return;
     CancelTimer(RECEIVER_TIMER);
-    trackingWatch.IsReceiverAwaited = false;
+    trackingWatch.IsWaitingForFix = false;
   });
   trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::TrackingOriginChanged);
   trackingWatch.RelocalisationFailed.AddListener(this, [this] {
     if (!StartWaitingForReceiver()) MarkPositionUncertain();
   });
-  trackingWatch.Jumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
+  trackingWatch.CameraJumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
   _correctorsOrchestrator->Start();
 }
 
@@ -113,10 +113,10 @@ bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double RECEIVER_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   auto& trackingWatch = SingletonOf<TrackingWatch>();
-  trackingWatch.IsReceiverAwaited = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
+  trackingWatch.IsWaitingForFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
   StartTimer(RECEIVER_TIMER, RECEIVER_TIMEOUT_SECONDS,
-             [this, &trackingWatch, steadySince = trackingWatch.SteadySince()] {
-               trackingWatch.IsReceiverAwaited = false;
+             [this, &trackingWatch, steadySince = trackingWatch.StableTrackingSince()] {
+               trackingWatch.IsWaitingForFix = false;
                const GnssData fix = ReadReceiverFix();
                if (!fix.IsValid() || fix.MeasuredAt <= steadySince) MarkPositionUncertain();
              });
@@ -133,7 +133,7 @@ void LocationCorrections::MarkPositionUncertain() {
 }
 
 Routine LocationCorrections::RotateSceneToCompass() {
-  const Until untilTrackingWorks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
+  const Until untilTrackingWorks{[] { return SingletonOf<TrackingWatch>().IsTracking(); }};
   co_yield untilTrackingWorks;
   const auto headingTask = AsTask(UnattendedCalibration::ReadCompassHeading());
   co_yield headingTask.Run();

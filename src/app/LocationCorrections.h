@@ -27,7 +27,7 @@ class LocationCorrections : public MainScenePart {
   std::optional<PhoneHeight> MeasureUncheckedHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasureHeight() const;
-  void OnCalibrated() { _correctorsOrchestrator->Calibrated(); }
+  void OnCalibrated() { _correctorsOrchestrator->OnCalibrated(); }
   void ResumeLocationCorrections() { _correctorsOrchestrator->Resume(); }
   void PauseLocationCorrections() { _correctorsOrchestrator->Pause(); }
 

@@ -61,12 +61,13 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // global actions need no block: they do not change the state
+  if (IsHandlingTouches() && HasTransitionFor(event))
+    BlockTaps();  // global actions need no block: they do not change the state
   _fsm.TriggerEvent(event);
 }
 
 void MobileMainSceneManager::BlockTaps() {
-  BlockOtherPointers(
+  BlockTapsUntil(
       [manager = Ref<MobileMainSceneManager>(this)] { return !manager || manager->_fsm.AreAllEventsHandled(); });
 }
 
@@ -154,7 +155,7 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
 
 // If the phone is mounted on a pole, its height is fixed. Otherwise the scene's height is corrected by tracking.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
-  const bool isHeightFixed = CurrentOptions().HeightOnPole().has_value();
+  const bool isHeightFixed = CurrentOptions().PhoneHeightOnPole().has_value();
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
   _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
 }

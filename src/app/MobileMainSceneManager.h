@@ -22,7 +22,7 @@ class MobileMainSceneManager : public Component {
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
   bool Allows(Activity activity) const;
-  bool Handles(Event event) const { return _fsm.Handles(event); }
+  bool HasTransitionFor(Event event) const { return _fsm.HasTransitionFor(event); }
   // True while the user creates or changes a tag, or changes a placemark. In this time, the screen must not be closed.
   bool IsUserEditing() const;
   // True if a tap on an object may open its card.

@@ -23,7 +23,7 @@ void Pit::OnFirstFrame() {
   InfoBubbleController& infoBubble = InfoBubble();
   const auto pitBubble = Instantiate(&BuildPitViewBubble, "Bubble", &infoBubble.PitViewBubbleAdapter->Object());
   RectTransform& bubbleRectangle = RectOf(*pitBubble);
-  bubbleRectangle.Place({0.5f, 0}, bubbleRectangle.SizeDelta(), {0, SCREEN_MARGIN});
+  bubbleRectangle.PlaceAtAnchor({0.5f, 0}, bubbleRectangle.SizeDelta(), {0, SCREEN_MARGIN});
   infoBubble.AddPitViewBubble(*pitBubble->Get<PitViewBubbleController>());
 }
 

@@ -36,7 +36,7 @@ void Positions::OnFirstFrame() {
                          _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
                          Main().Options(), _ntpProvider.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
-  _gnssManager->SetNetworkTime(_ntpProvider.Get());
+  _gnssManager->SetNtpProvider(_ntpProvider.Get());
   _gnssManager->OnStatusChanged.AddListener(this, [this](GnssStatus) {
     if (Main().Options()->IsOptionsLoaded()) UpdateAntennaOffsetDetectorSettings();
   });

@@ -88,7 +88,7 @@ void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
 Routine SceneLoading::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
-    if (Main().Handles(MainSceneEvent::ReloadSceneRequested)) {
+    if (Main().HasTransitionFor(MainSceneEvent::ReloadSceneRequested)) {
       SingletonOf<LocationCorrections>().PauseLocationCorrections();
       TriggerEvent(MainSceneEvent::ReloadSceneRequested);
     }
@@ -154,7 +154,7 @@ bool SceneLoading::ElevationProviderUpdated() {
 
 void SceneLoading::UpdateElevationProvider() {
   constexpr auto RELOAD_EVENT = MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested;
-  if (Main().Handles(RELOAD_EVENT) && ElevationProviderUpdated()) TriggerEvent(RELOAD_EVENT);
+  if (Main().HasTransitionFor(RELOAD_EVENT) && ElevationProviderUpdated()) TriggerEvent(RELOAD_EVENT);
 }
 
 }  // namespace plom

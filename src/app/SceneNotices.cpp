@@ -93,7 +93,7 @@ void SceneNotices::CreateWarningRules() {
       {Receiver, warnIfReceiverIsLeftBehind(GnssMode::ExternalWithPrecissionDetection)},
       {Receiver,
        [this] {
-         if (!_accuracyManager->IsReceiverSilent() || Main().CurrentOptions().GnssMode == GnssMode::Internal)
+         if (!_accuracyManager->HasUserWalkedWithoutFix() || Main().CurrentOptions().GnssMode == GnssMode::Internal)
            return Warning();
          return Warning{"SystemMessages/receiver_is_silent",
                         AreToolsVisible() ? "SystemMessages/find_other_receiver" : "SystemMessages/switch_receiver_on"};
@@ -101,7 +101,7 @@ void SceneNotices::CreateWarningRules() {
        TOAST_SECONDS},
       {Receiver, warnIf([this] { return IsReceiverInaccurate(); }, "SystemMessages/receiver_is_poor"), LONG_DELAY},
       {Ground,
-       warnIf([] { return SingletonOf<SceneManager>().IsGroundUnknownNear(UserLocationInScene()); },
+       warnIf([] { return SingletonOf<SceneManager>().IsGroundHeightUnknownNear(UserLocationInScene()); },
               "SystemMessages/ground_is_unknown"),
        TOAST_SECONDS},
       {MissingRecords, warnIf(MayLackRecords, MISSING_RECORDS_KEY), TOAST_SECONDS},
@@ -148,7 +148,7 @@ SceneNotices::Warning SceneNotices::ChooseWarning() {
 bool SceneNotices::HasSpaceForWarning() const {
   constexpr float MAX_PANEL_SCREEN_RATIO = 0.4f;
   return SingletonOf<InfoCards>().IsCardOpenForReading() || SingletonOf<TagScreens>().IsTagPreviewOpen() ||
-         _toastLayout->LargestPanelRatio() < MAX_PANEL_SCREEN_RATIO;
+         _toastLayout->LargestPanelScreenRatio() < MAX_PANEL_SCREEN_RATIO;
 }
 
 // True if the user can tap "Adjust" and open the menu. Cards, forms and other screens hide these buttons.
@@ -170,7 +170,7 @@ bool SceneNotices::NeedsLocationService() const {
 
 const char* SceneNotices::FindTrackingProblem() const {
   constexpr double MIN_TRACKING_LOSS = 1;  // seconds; shorter interruptions are not reported
-  if (SingletonOf<TrackingWatch>().SecondsLost() < MIN_TRACKING_LOSS) return nullptr;
+  if (SingletonOf<TrackingWatch>().SecondsSinceTrackingLoss() < MIN_TRACKING_LOSS) return nullptr;
   return CurrentPhone().Ar->NotTrackingReason() == ArNotTrackingReason::InsufficientLight
              ? "SystemMessages/too_dark"
              : "SystemMessages/tracking_lost";
@@ -202,7 +202,7 @@ bool SceneNotices::CanAdjustScene() const {
       SingletonOf<Adjustment>().FindAccuratePosition())
     return true;
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !IsPositionMeasured()) return false;
-  return GeoCoordinate::Distance(LocateUser().Place, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
+  return GeoCoordinate::Distance(LocateUser().Position, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
 }
 
 // True if the newest fix is too inaccurate. Always false if the scene does not follow the receiver.
@@ -224,14 +224,15 @@ bool SceneNotices::IsPoleHeightWrong() {
   constexpr float MAX_HEIGHT_ERROR = 0.25f, MAX_MOVEMENT = 0.2f;  // metres; a user who moves less stands still
   constexpr double STANDSTILL_SECONDS = 10;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const auto heightOnPole = options.IsFixedHeightEnabled ? options.HeightOnPole() : std::nullopt;
+  const auto heightOnPole = options.IsFixedHeightEnabled ? options.PhoneHeightOnPole() : std::nullopt;
   const double now = CurrentClock().MonotonicSeconds();
   if (std::exchange(_previousHeightOnPole, heightOnPole) != heightOnPole) {
     _isPoleHeightWrong = false;
     _heightOnPoleChangedAt = now;
   }
-  if (!heightOnPole || now < _heightOnPoleChangedAt + STANDSTILL_SECONDS || !SingletonOf<TrackingWatch>().IsWorking() ||
-      SingletonOf<PhoneLocator>().MaxDistanceInLast(STANDSTILL_SECONDS) > MAX_MOVEMENT)
+  if (!heightOnPole || now < _heightOnPoleChangedAt + STANDSTILL_SECONDS ||
+      !SingletonOf<TrackingWatch>().IsTracking() ||
+      SingletonOf<PhoneLocator>().MaxPhoneMovementInLast(STANDSTILL_SECONDS) > MAX_MOVEMENT)
     return _isPoleHeightWrong;
   if (const auto measuredHeight = SingletonOf<LocationCorrections>().MeasureUncheckedHeight())
     _isPoleHeightWrong = std::abs(measuredHeight->AboveGround - *heightOnPole) > MAX_HEIGHT_ERROR &&

@@ -67,13 +67,13 @@ void SceneOptions::ApplyDisplayOptions() {
 FixedHeightState SceneOptions::GetFixedHeightState() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (!options.IsFixedHeightEnabled || SingletonOf<ISceneManager>().IsClearScene()) return FixedHeightState::None;
-  return options.HeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
+  return options.PhoneHeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
 }
 
 void SceneOptions::DisableFixedHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
 
 void SceneOptions::UpdateFixedHeightState() {
-  _fixedHeightController->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
+  _fixedHeightController->SetElevationPole(Main().CurrentOptions().PhoneHeightOnPole().value_or(0));
   _fixedHeightController->SetFixedHeightState(GetFixedHeightState());
 }
 

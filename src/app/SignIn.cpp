@@ -94,14 +94,14 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
     co_return;
   }
   _log->LogException(signInTask.Exception());
-  if (IsRefused(signInTask.Exception())) {
+  if (IsRequestRefused(signInTask.Exception())) {
     _deepLinkReceiver->DeletePendingSignIns(link);
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTextKeyOf(link));
     co_return;
   }
   if (!std::exchange(_isLinkFailureReported, true))
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
-  StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
+  StartTimer(LINK_TIMER, RetryPause::SIGN_IN_PAUSE_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
 // Cancels the sign-in that SignInAgain() has started: a late response would overwrite the next user's identity.

@@ -13,7 +13,7 @@ namespace plom {
 
 void TagScreens::OnCreated() {
   TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
-  SingletonOf<SceneManager>().Tags().Marker = &BuildTagMarker;
+  SingletonOf<SceneManager>().Tags().MarkerTemplate = &BuildTagMarker;
 }
 
 void TagScreens::OnFirstFrame() {
@@ -24,7 +24,7 @@ void TagScreens::OnFirstFrame() {
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
-  if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::TagPreviewRequested)) return;
+  if (!Main().CanSelectObjects() || !Main().HasTransitionFor(MainSceneEvent::TagPreviewRequested)) return;
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);

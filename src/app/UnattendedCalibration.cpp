@@ -47,7 +47,7 @@ Routine UnattendedCalibration::Calibrate() {
   CalibrationResult calibrationResult;
   GnssData fix;
   do {  // reads fix and heading again if tracking is lost at the end
-    while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
+    while (SingletonOf<TrackingWatch>().IsTrackingPending()) co_yield NextFrame{};
     const auto fixTask = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield fixTask.Run();
     fix = fixTask.IsFaulted() ? GnssData() : fixTask.Result();
@@ -60,7 +60,7 @@ Routine UnattendedCalibration::Calibrate() {
     const auto headingTask = AsTask(ReadCompassHeading());
     co_yield headingTask.Run();
     calibrationResult.GnssData.Azimuth = headingTask.Result();
-  } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
+  } while (SingletonOf<TrackingWatch>().IsTrackingPending());
   // Stores the camera's pose now, because the user may walk on until the ground is found.
   const SceneObject& camera = Camera::Main()->Object();
   calibrationResult.UserPosition = camera.Position();
@@ -71,7 +71,7 @@ Routine UnattendedCalibration::Calibrate() {
     calibrationResult.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
     const LocationEstimate locationEstimate = LocateUser();
-    calibrationResult.GnssData.Location = locationEstimate.Place.IgnoreAltitude();
+    calibrationResult.GnssData.Location = locationEstimate.Position.IgnoreAltitude();
     calibrationResult.IsPositionKnown = locationEstimate.Source != LocationSource::None;
     log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", locationEstimate.Source);
   }

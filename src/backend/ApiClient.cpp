@@ -41,8 +41,8 @@ ApiClient::ApiClient(SessionPtr executionContext)
 RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
   return LoadLocation(_geolocationClient.Read<GeolocationResponse>(
       {.Method = "POST",
-       .Resource = GEOLOCATION_URL,
-       .Required = {{"points", points, "List of points could not be null or empty"}},
+       .UrlTemplate = GEOLOCATION_URL,
+       .RequiredArguments = {{"points", points, "List of points could not be null or empty"}},
        .Body = ToJson(AccessPointList{points}),
        .IsIdempotent = true,
        .IsAuthorized = false}));
@@ -50,7 +50,7 @@ RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vect
 
 RoutineOf<std::string> ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
   return _coverageClient.ReadPicture(
-      {.Resource = COVERAGE_TILE_URL,
+      {.UrlTemplate = COVERAGE_TILE_URL,
        .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},
        .IsAuthorized = false});
 }

@@ -21,8 +21,9 @@ std::vector<float> ParseHeights(const std::string& response, std::string_view me
     return *element;
   };
   const JsonDocument document(response);
-  const JsonValue resources = firstElementOf(document.Root().Required("resourceSets")).Required("resources");
-  return firstElementOf(resources).Required(memberName).As<std::vector<float>>();
+  const JsonValue resources =
+      firstElementOf(document.Root().RequiredMember("resourceSets")).RequiredMember("resources");
+  return firstElementOf(resources).RequiredMember(memberName).As<std::vector<float>>();
 }
 
 RoutineOf<float> LoadFirstHeight(RoutineOf<HttpResponsePtr> heightRequest, std::string_view memberName) {
@@ -48,7 +49,7 @@ RoutineOf<ElevationData> LoadHeightGrid(RoutineOf<HttpResponsePtr> gridRequest, 
 }
 
 RestRequest BuildPointRequest(const char* urlTemplate, const GeoCoordinate& coordinate, const char* heightReference) {
-  return {.Resource = urlTemplate,
+  return {.UrlTemplate = urlTemplate,
           .Parameters = {{"latitude", NumberText(coordinate.Latitude)},
                          {"longitude", NumberText(coordinate.Longitude)},
                          {"heights", heightReference}},
@@ -78,7 +79,7 @@ RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitu
                                                                 ElevationType elevationType) const {
   const std::string pointsPerSide = std::to_string(gridSize + 1);
   return LoadHeightGrid(
-      _client.Send({.Resource = BOUNDS_URL,
+      _client.Send({.UrlTemplate = BOUNDS_URL,
                     .Parameters = {{"minLatitude", NumberText(minLatitude)},
                                    {"minLongitude", NumberText(minLongitude)},
                                    {"maxLatitude", NumberText(maxLatitude)},

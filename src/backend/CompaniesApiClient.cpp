@@ -37,8 +37,8 @@ constexpr const char* BBOX_SEARCH_LOG_FORMAT = "Get {0} placemarks in bounding b
 RestRequest BuildSearchRequest(const char* urlTemplate, const std::string& companySlug, const std::string& teamSlug,
                                std::string body) {
   return {.Method = "POST",
-          .Resource = urlTemplate,
-          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .UrlTemplate = urlTemplate,
+          .RequiredArguments = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
           .IsIdempotent = true};
@@ -106,12 +106,12 @@ CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executi
       _client(std::move(apiDomain), std::move(executionContext), ApiVersionParameter(*_log)) {}
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
-  return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
+  return _client.Read<std::vector<CompanyPtr>>({.UrlTemplate = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
 }
 
 RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
-  return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
-                                   .Required = {{"slug", slug}, {"team", team}},
+  return _client.Read<CompanyPtr>({.UrlTemplate = API_COMPANY_URL,
+                                   .RequiredArguments = {{"slug", slug}, {"team", team}},
                                    .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
 }
 
@@ -155,7 +155,7 @@ RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& 
                                                              const std::string& teamSlug,
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
-  return _client.Read<PlacemarkFullPtr>({.Resource = API_PLACEMARK_BY_ID_URL,
+  return _client.Read<PlacemarkFullPtr>({.UrlTemplate = API_PLACEMARK_BY_ID_URL,
                                          .Parameters = {{"companySlug", companySlug},
                                                         {"teamSlug", teamSlug},
                                                         {"dataSourceSlug", dataSourceSlug},
@@ -174,15 +174,15 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
   body.TextMessage = note.TextMessage;
   body.VideoRecord = note.VideoRecord;
   return _client.Send({.Method = "POST",
-                       .Resource = API_REPORT_CREATE_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_REPORT_CREATE_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                        .Body = ToJson(body)});
 }
 
 RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
-  return _client.Read<double>({.Resource = API_GET_GNSS_ACCURACY_URL,
-                               .Required = {{"name", name, "name shouldn't be empty."}},
+  return _client.Read<double>({.UrlTemplate = API_GET_GNSS_ACCURACY_URL,
+                               .RequiredArguments = {{"name", name, "name shouldn't be empty."}},
                                .Parameters = {{"name", name}},
                                .IsAuthorized = false});
 }
@@ -190,8 +190,8 @@ RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& n
 Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug,
                                             const CreatePlacemarkViewModel& model) const {
   return _client.Send({.Method = "POST",
-                       .Resource = API_CREATE_PLACEMARK_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_CREATE_PLACEMARK_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}},
                        .Body = ToJson(model)});
 }
@@ -199,8 +199,8 @@ Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug,
 Routine CompaniesApiClient::CreateInspectionResult(const InspectionResultViewModel& viewModel,
                                                    const std::string& companySlug) const {
   return _client.Send({.Method = "POST",
-                       .Resource = API_CREATE_INSPECTION_RESULT_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_CREATE_INSPECTION_RESULT_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}},
                        .Body = ToJson(viewModel)});
 }
@@ -211,7 +211,7 @@ CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::string& com
                                                           const Guid& featureLayerConfigurationId,
                                                           const std::string& placemarkId) const {
   return _client.Read<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>>(
-      {.Resource = API_ATTACHMENTS_WITH_PLACEMARK,
+      {.UrlTemplate = API_ATTACHMENTS_WITH_PLACEMARK,
        .Parameters = {{"companySlug", companySlug},
                       {"teamSlug", teamSlug},
                       {"dataSourceSlug", dataSourceSlug},
@@ -223,7 +223,7 @@ RoutineOf<AttachmentFileStream> CompaniesApiClient::GetAttachmentsFile(
     const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
     const Guid& featureLayerConfigurationId, const std::string& placemarkId, const std::string& attachmentId) const {
   return _client.Read<AttachmentFileStream>(
-      {.Resource = API_ATTACHMENTS_FILE,
+      {.UrlTemplate = API_ATTACHMENTS_FILE,
        .Parameters = {{"companySlug", companySlug},
                       {"teamSlug", teamSlug},
                       {"dataSourceSlug", dataSourceSlug},
@@ -236,7 +236,7 @@ RoutineOf<PlacemarksTextSearchResult> CompaniesApiClient::SearchPlacemarkByText(
                                                                                 const std::string& companySlug,
                                                                                 const std::string& teamSlug) const {
   return _client.Read<PlacemarksTextSearchResult>(
-      {.Resource = API_SEARCH_PLACEMARK_BY_TEXT,
+      {.UrlTemplate = API_SEARCH_PLACEMARK_BY_TEXT,
        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"searchText", searchText}}});
 }
 

@@ -34,7 +34,7 @@ DataCollectionApiClient::DataCollectionApiClient(std::string apiDomain, SessionP
 RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const std::string& companySlug,
                                                                           const std::string& teamSlug) const {
   return _client.Read<std::vector<TemplatePtr>>(
-      {.Resource = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
+      {.UrlTemplate = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
 }
 
 RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer,
@@ -46,8 +46,8 @@ RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(
   requiredArguments.emplace_back("geometry", geometry);
   return _client.Read<ValueViewModel<std::string>>(
       {.Method = "POST",
-       .Resource = API_CREATE_PLACEMARK_URL,
-       .Required = std::move(requiredArguments),
+       .UrlTemplate = API_CREATE_PLACEMARK_URL,
+       .RequiredArguments = std::move(requiredArguments),
        .Parameters = layer.UrlParameters(),
        .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)})});
 }

@@ -57,7 +57,7 @@ RoutineOf<std::string> LoadTileUrl(RoutineOf<HttpResponsePtr> urlRequest) {
   co_yield task.Run();
   const HttpResponsePtr response = task.Result();
   const JsonDocument document(response->Body);
-  co_yield document.Root().Required("Value").AsText();
+  co_yield document.Root().RequiredMember("Value").AsText();
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionCo
 RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId,
                                                      TileDataType dataType, std::optional<Guid> customMapProvider,
                                                      bool defaultQuality) const {
-  HttpRequest request = _client.Build({.Resource = API_TILE_DATA_URL,
+  HttpRequest request = _client.Build({.UrlTemplate = API_TILE_DATA_URL,
                                        .Parameters = {{"companySlug", companySlug},
                                                       {"tileId", tileId},
                                                       {"dataType", ToText(dataType)},
@@ -99,7 +99,7 @@ RoutineOf<float> GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate
 RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& companySlug,
                                                         const std::string& tileId) const {
   return LoadTileUrl(_client.Send(
-      {.Resource = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
+      {.UrlTemplate = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
 }
 
 RoutineOf<float> GeodataApiClient::GetElevation(double latitude, double longitude) const {
@@ -115,7 +115,7 @@ RoutineOf<float> GeodataApiClient::GetCustomElevationTileData(const std::string&
 
 RoutineOf<float> GeodataApiClient::GetHeight(const char* urlTemplate, RestParameters parameters) const {
   return LoadValidHeight(_client.Read<ValueViewModel<float>>(
-      {.Resource = urlTemplate, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
+      {.UrlTemplate = urlTemplate, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
 }
 
 }  // namespace plom

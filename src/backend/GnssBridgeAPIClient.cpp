@@ -20,7 +20,7 @@ GnssBridgeAPIClient::GnssBridgeAPIClient(std::string apiDomain, SessionPtr execu
 RoutineOf<std::string> GnssBridgeAPIClient::GetAccessToken() const { return RequestToken(_client); }
 
 RoutineOf<std::string> GnssBridgeAPIClient::RequestToken(RestClient client) {
-  RestRequest request{.Method = "POST", .Resource = IDENTITY_CLIENT_REQUEST, .HasSecretResponse = true};
+  RestRequest request{.Method = "POST", .UrlTemplate = IDENTITY_CLIENT_REQUEST, .HasSecretResponse = true};
   const auto tokenTask = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
   co_yield tokenTask.Run();
   const std::string token = tokenTask.Result().Data;

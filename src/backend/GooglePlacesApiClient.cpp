@@ -30,7 +30,7 @@ GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPt
 
 RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,
                                                            std::optional<BasicOutputFields> outputFields) const {
-  return _client.Read<PlaceViewModel>({.Resource = FIND_PLACE_URL,
+  return _client.Read<PlaceViewModel>({.UrlTemplate = FIND_PLACE_URL,
                                        .Parameters = {{"output", "json"},
                                                       {"input", input},
                                                       {"inputtype", ToLowerInvariant(ToText(inputType))},

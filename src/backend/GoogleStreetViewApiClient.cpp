@@ -25,7 +25,7 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
 RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,
                                                                        int height, double heading, double pitch,
                                                                        double fov) const {
-  return _client.ReadPicture({.Resource = IMAGERY_URL,
+  return _client.ReadPicture({.UrlTemplate = IMAGERY_URL,
                               .Parameters = {{"latitude", NumberText(latitude)},
                                              {"longitude", NumberText(longitude)},
                                              {"size", Format("{0}x{1}", width, height)},
@@ -38,7 +38,7 @@ RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double la
 RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude,
                                                                                           double longitude) const {
   return _client.Read<ImageMetadataViewModel>(
-      {.Resource = METADATA_URL,
+      {.UrlTemplate = METADATA_URL,
        .Parameters = {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}},
        .IsAuthorized = false});
 }

@@ -11,7 +11,7 @@ HttpEventPublisher::HttpEventPublisher(Component& host, std::string backendServe
 
 void HttpEventPublisher::SendEvent(const TelemetryEvent& event) {
   const auto sendTask = AsTask(_client.Send({.Method = "POST",
-                                             .Resource = "/api/telemetry?api-version={api-version}",
+                                             .UrlTemplate = "/api/telemetry?api-version={api-version}",
                                              .Body = ToJson(event),
                                              .IsIdempotent = true,
                                              .IsAuthorized = false}));

@@ -97,7 +97,7 @@ FailureLogThrottle& FailureThrottleOf(IExecutionContext& session) {
 }
 
 std::string DescribeMissingResponse(const HttpResponse& response) {
-  switch (response.End) {
+  switch (response.Outcome) {
     case HttpOutcome::Cancelled: return "Request Aborted!";
     case HttpOutcome::ConnectionTimedOut: return "Connection Timed Out!";
     case HttpOutcome::TimedOut: return "Processing the request Timed Out!";
@@ -165,13 +165,13 @@ bool IsConnectionLost(const std::exception_ptr& failure) {
 
 bool IsGatewayError(int status) { return status == 502 || status == 504; }
 
-bool MayBeStored(const std::exception_ptr& failure) {
+bool MayHaveStoredRecord(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& requestFailure) {
-    return requestFailure.MayBeStored;
+    return requestFailure.MayHaveStoredRecord;
   } catch (const NoResponse& noResponse) {
-    return noResponse.MayBeStored;
+    return noResponse.MayHaveStoredRecord;
   } catch (...) {
   }
   return false;
@@ -257,11 +257,11 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
-  if (response.End == HttpOutcome::Answered) exchange->_response = HttpResponsePtr(call, &response);
-  if (response.End != HttpOutcome::Answered || !exchange->CountsAsSuccess(response.Status) ||
+  if (response.Outcome == HttpOutcome::Answered) exchange->_response = HttpResponsePtr(call, &response);
+  if (response.Outcome != HttpOutcome::Answered || !exchange->CountsAsSuccess(response.Status) ||
       exchange->IsUnexpectedWebPage(response))
     throw RequestFailure(ErrorReason(exchange->DescribeFailure(response)), exchange->_response,
-                         exchange->MayBeStored(response));
+                         exchange->MayHaveStoredRecord(response));
 }
 
 Async<HttpResponsePtr> HttpExchange::SendAndLogAsync(Ptr exchange, std::stop_token stop) {
@@ -318,12 +318,12 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
   co_await Done(call);
 
   const HttpResponse& response = call->Response();
-  if (response.End == HttpOutcome::Cancelled) throw OperationCancelled();
-  const bool mayBeStored = exchange->MayBeStored(response);
-  if (response.End == HttpOutcome::Failed || response.End == HttpOutcome::ConnectionFailed)
-    throw NoResponse("Request Finished with Error! " + response.Error, response.End, mayBeStored);
-  if (response.End != HttpOutcome::Answered)
-    throw NoResponse(DescribeMissingResponse(response), response.End, mayBeStored);
+  if (response.Outcome == HttpOutcome::Cancelled) throw OperationCancelled();
+  const bool mayBeStored = exchange->MayHaveStoredRecord(response);
+  if (response.Outcome == HttpOutcome::Failed || response.Outcome == HttpOutcome::ConnectionFailed)
+    throw NoResponse("Request Finished with Error! " + response.Error, response.Outcome, mayBeStored);
+  if (response.Outcome != HttpOutcome::Answered)
+    throw NoResponse(DescribeMissingResponse(response), response.Outcome, mayBeStored);
   exchange->_response = HttpResponsePtr(call, &response);
   if (exchange->IsUnexpectedWebPage(response)) throw NoResponse(WEB_PAGE_MESSAGE, HttpOutcome::Failed);
   co_return exchange->_response;
@@ -379,7 +379,7 @@ bool HttpExchange::IsUnexpectedWebPage(const HttpResponse& response) const {
 }
 
 void HttpExchange::ThrowInvalidResponse() const {
-  if (!MayBeStored({.MayHaveArrived = true})) throw;
+  if (!MayHaveStoredRecord({.MayHaveReachedServer = true})) throw;
   throw RequestFailure(ErrorReason(std::current_exception()), _response, true);
 }
 
@@ -394,12 +394,12 @@ bool HttpExchange::ChangesNoRecords() const {
 
 // True if the request may have created, changed or deleted a record although it failed. Requests without authorization,
 // such as for a new token, change none.
-bool HttpExchange::MayBeStored(const HttpResponse& response) const {
-  return (response.MayHaveArrived || IsGatewayError(response.Status)) && IsAuthorized && !ChangesNoRecords();
+bool HttpExchange::MayHaveStoredRecord(const HttpResponse& response) const {
+  return (response.MayHaveReachedServer || IsGatewayError(response.Status)) && IsAuthorized && !ChangesNoRecords();
 }
 
 std::string HttpExchange::DescribeFailure(const HttpResponse& response) const {
-  if (response.End != HttpOutcome::Answered)
+  if (response.Outcome != HttpOutcome::Answered)
     return _requestType == RequestType::Rest ? response.Error : DescribeMissingResponse(response);
   if (IsUnexpectedWebPage(response)) return WEB_PAGE_MESSAGE;
   const std::string statusCode = std::to_string(response.Status);

@@ -22,25 +22,26 @@ using HttpResponsePtr = std::shared_ptr<const HttpResponse>;
 class RequestFailure : public AsyncFailure {
  public:
   RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayBeStored = false)
-      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayBeStored(mayBeStored) {}
+      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveStoredRecord(mayBeStored) {}
   int Status() const { return Response ? Response->Status : 0; }
 
   HttpResponsePtr Response;  // null if no response came
-  const bool MayBeStored;    // the server may have stored the record despite the failure: a retry could duplicate it
+  const bool
+      MayHaveStoredRecord;  // the server may have stored the record despite the failure: a retry could duplicate it
 };
 
 // Thrown by Async operations if a request got no response, or a web page instead of the service's response.
 class NoResponse : public std::runtime_error {
  public:
   NoResponse(const std::string& message, HttpOutcome outcome, bool mayBeStored = false)
-      : std::runtime_error(message), Outcome(outcome), MayBeStored(mayBeStored) {}
+      : std::runtime_error(message), Outcome(outcome), MayHaveStoredRecord(mayBeStored) {}
   const HttpOutcome Outcome;
-  const bool MayBeStored;  // true if the server may have stored the record despite the failure
+  const bool MayHaveStoredRecord;  // true if the server may have stored the record despite the failure
 };
 
 // Returns true if the server may have stored a record although the request failed. Returns false for null, and for all
 // exceptions other than RequestFailure and NoResponse.
-bool MayBeStored(const std::exception_ptr& failure);
+bool MayHaveStoredRecord(const std::exception_ptr& failure);
 // Returns true if the request failed without a response, so that a retry may succeed. A NoResponse only counts if the
 // connection broke or could not be opened.
 bool IsConnectionLost(const std::exception_ptr& failure);
@@ -103,7 +104,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   bool CountsAsSuccess(int status) const;
   bool IsUnexpectedWebPage(const HttpResponse& response) const;
   bool ChangesNoRecords() const;
-  bool MayBeStored(const HttpResponse& response) const;
+  bool MayHaveStoredRecord(const HttpResponse& response) const;
   std::string DescribeFailure(const HttpResponse& response) const;
   void LogRequest(ILog& log, std::string_view message) const;
   void LogFailure(const std::exception_ptr& failure) const;

@@ -106,7 +106,7 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
                                                               std::stop_token stop) const {
   constexpr bool HAS_SECRET_RESPONSE = true;
   HttpRequest request = _client.Build({.Method = "POST",
-                                       .Resource = REFRESH_ACCESS_TOKEN_URL,
+                                       .UrlTemplate = REFRESH_ACCESS_TOKEN_URL,
                                        .Headers = SharedLinkHeader(sharedLinkToken),
                                        .Body = ToJson(TokenRefreshRequest{refreshToken}),
                                        .ContentType = JSON_IN_UTF8});
@@ -118,7 +118,7 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
 RoutineOf<IdentityPtr> IdentityApiClient::RequestIdentity(const char* urlTemplate, std::string body,
                                                           const std::string& sharedLinkToken) const {
   return _client.Read<IdentityPtr>({.Method = "POST",
-                                    .Resource = urlTemplate,
+                                    .UrlTemplate = urlTemplate,
                                     .Headers = SharedLinkHeader(sharedLinkToken),
                                     .Body = std::move(body),
                                     .IsAuthorized = false,

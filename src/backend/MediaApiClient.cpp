@@ -43,7 +43,7 @@ RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, s
                                                   const std::string& fileContentType) const {
   return GetUrlAfterUpload(
       _client.Send({.Method = "POST",
-                    .Resource = API_FILE_UPLOAD_URL,
+                    .UrlTemplate = API_FILE_UPLOAD_URL,
                     .Parameters = {{"type", mediaCategory}},
                     .Form = {{.Name = "file",
                               .FileName = fileName,
@@ -56,7 +56,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string mediaCategory, st
                                                    std::stop_token stop) const {
   const std::string streamedFilePath = fileBytes.empty() ? filePath : std::string();
   HttpRequest request = _client.Build({.Method = "POST",
-                                       .Resource = API_FILE_UPLOAD_URL,
+                                       .UrlTemplate = API_FILE_UPLOAD_URL,
                                        .Parameters = {{"type", mediaCategory}},
                                        .Form = {{.Name = fileName,
                                                  .FileName = filePath,

@@ -75,13 +75,13 @@ struct PlacemarkApiFacade::SharedState {
 
   void StoreInCache(const std::string& key, PlacemarkFullPtr placemark) {
     const Moment now = Moment::Now();
-    CachedRecords[key] = {std::move(placemark), now.Seconds, now, SignedInUserId()};
+    CachedRecords[key] = {std::move(placemark), now.MonotonicSeconds, now, SignedInUserId()};
   }
   PlacemarkFullPtr FindValidRecord(const std::string& key) const {
     const auto cachedRecord = CachedRecords.find(key);
     const auto unconfirmedChange = UnconfirmedChangeTimes.find(key);
     const bool isValid = cachedRecord != CachedRecords.end() && cachedRecord->second.UserId == SignedInUserId() &&
-                         !IsOutOfDate(cachedRecord->second.LoadedAt) &&
+                         !IsRecordOutOfDate(cachedRecord->second.LoadedAt) &&
                          (unconfirmedChange == UnconfirmedChangeTimes.end() ||
                           cachedRecord->second.UpdatedAt > unconfirmedChange->second + MAX_CHANGE_DELAY_SECONDS);
     return isValid ? cachedRecord->second.Placemark : nullptr;
@@ -170,7 +170,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLay
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-bool PlacemarkApiFacade::IsOutOfDate(const Moment& loadedAt) { return loadedAt.IsOlderThan(CACHE_LIFE_SECONDS); }
+bool PlacemarkApiFacade::IsRecordOutOfDate(const Moment& loadedAt) { return loadedAt.IsOlderThan(CACHE_LIFE_SECONDS); }
 
 void PlacemarkApiFacade::ClearCachedRecords() const { _sharedState->CachedRecords.clear(); }
 
@@ -202,7 +202,7 @@ Routine PlacemarkApiFacade::SharedState::SendChange(Ptr state, std::string key, 
   const Task<> changeTask(std::move(changeRequest));
   co_yield changeTask.Run();
   ++state->FinishedChangeCount;
-  if (MayBeStored(changeTask.Exception()))
+  if (MayHaveStoredRecord(changeTask.Exception()))
     state->UnconfirmedChangeTimes[key] = CurrentClock().MonotonicSeconds();
   else if (earlierChange.empty())
     state->UnconfirmedChangeTimes.erase(key);
@@ -270,7 +270,8 @@ Routine PlacemarkApiFacade::SharedState::UpdateRecordAttributes(Ptr state, std::
                                                                 Routine changeRequest) {
   const Task<> updateTask(SendChange(state, key, std::move(changeRequest)));
   co_yield updateTask.Run();
-  if (MayBeStored(updateTask.Exception())) state->CachedRecords.erase(key);  // the server may have another version now
+  if (MayHaveStoredRecord(updateTask.Exception()))
+    state->CachedRecords.erase(key);  // the server may have another version now
   updateTask.Wait();
   const auto cached = state->CachedRecords.find(key);
   if (cached == state->CachedRecords.end()) co_return;

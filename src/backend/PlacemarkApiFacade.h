@@ -23,7 +23,7 @@ class PlacemarkApiFacade : public Component {
   RoutineOf<PlacemarkFullPtr> ReloadPlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
   // Returns true if a record that was loaded at this time is too old for the cache.
-  static bool IsOutOfDate(const Moment& loadedAt);
+  static bool IsRecordOutOfDate(const Moment& loadedAt);
 
   // Empties the cache, so that GetPlacemark loads each record from the server again.
   void ClearCachedRecords() const;

@@ -26,8 +26,8 @@ PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {
-  return _client.Read<JsonMap<AttributeInfoViewModel>>({.Resource = GET_ATTRIBUTES_INFOS_URL,
-                                                        .Required = layer.RequiredArguments(),
+  return _client.Read<JsonMap<AttributeInfoViewModel>>({.UrlTemplate = GET_ATTRIBUTES_INFOS_URL,
+                                                        .RequiredArguments = layer.RequiredArguments(),
                                                         .Parameters = layer.UrlParameters()});
 }
 
@@ -59,8 +59,8 @@ Routine PlacemarkOperationsApi::SendChange(const char* urlTemplate, const Featur
   auto urlParameters = layer.UrlParameters();
   urlParameters.emplace_back("placemarkId", placemarkId);
   return _client.Send({.Method = "POST",
-                       .Resource = urlTemplate,
-                       .Required = std::move(requiredArguments),
+                       .UrlTemplate = urlTemplate,
+                       .RequiredArguments = std::move(requiredArguments),
                        .Parameters = std::move(urlParameters),
                        .Body = std::move(body)});
 }

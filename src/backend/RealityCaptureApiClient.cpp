@@ -14,8 +14,8 @@ constexpr const char* API_LOAD_MODEL_URL =
 RestRequest BuildRegistrationRequest(const char* urlTemplate, const std::string& companySlug,
                                      const std::string& teamSlug, std::string body) {
   return {.Method = "POST",
-          .Resource = urlTemplate,
-          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .UrlTemplate = urlTemplate,
+          .RequiredArguments = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body)};
 }

@@ -38,7 +38,7 @@ bool IsWebPage(const HttpResponse& response) {
          ToLowerInvariant(response.Header("Content-Type")).starts_with("text/html");
 }
 
-bool IsRefused(const std::exception_ptr& failure) {
+bool IsRequestRefused(const std::exception_ptr& failure) {
   constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
   const int status = ServiceStatusOf(failure);
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;

@@ -21,7 +21,7 @@ inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
 bool IsWebPage(const HttpResponse& response);
 // True if the service has refused the request, so that a retry is useless: status 4xx except 408 and 429. False for all
 // other failures, such as an invalid response or a web page from a gateway.
-bool IsRefused(const std::exception_ptr& failure);
+bool IsRequestRefused(const std::exception_ptr& failure);
 // Returns true if the user must sign in again after this failure of a token renewal. Returns false for status 404,
 // because gateways send it while a service is being updated.
 bool RequiresNewSignIn(const std::exception_ptr& failure);

@@ -37,7 +37,7 @@ RoutineOf<HttpResponsePtr> RestClient::SendAndGetResponse(RestClient client, Res
 }
 
 std::shared_ptr<HttpExchange> RestClient::CreateExchange(RestRequest request) const {
-  HttpExchange::RequestSummary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
+  HttpExchange::RequestSummary summary{request.Method, request.UrlTemplate, DescribeForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
   const bool hasSecretResponse = request.HasSecretResponse;
   HttpRequest httpRequest = Build(std::move(request));
@@ -49,15 +49,15 @@ std::shared_ptr<HttpExchange> RestClient::CreateExchange(RestRequest request) co
 }
 
 HttpRequest RestClient::Build(RestRequest request) const {
-  for (const RequiredArgument& argument : request.Required)
+  for (const RequiredArgument& argument : request.RequiredArguments)
     if (argument.IsMissing) throw std::invalid_argument(argument.ErrorMessage);
 
   RestParameters parameters = std::move(request.Parameters);
   parameters.insert(parameters.end(), _defaultParameters.begin(), _defaultParameters.end());
   HttpRequest httpRequest;
   httpRequest.Method = std::move(request.Method);
-  httpRequest.Url =
-      _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
+  httpRequest.Url = _baseAddress + (request.UrlTemplate.starts_with('/') ? "" : "/") +
+                    FillUrlTemplate(request.UrlTemplate, parameters);
   httpRequest.Headers = std::move(request.Headers);
   if (!request.Body.empty()) httpRequest.Headers.emplace_back("Content-Type", std::move(request.ContentType));
   httpRequest.Body = std::move(request.Body);

@@ -1,7 +1,8 @@
 // Sends requests to one service: fills in address templates, sends JSON and converts JSON responses to records.
 //
 //   Routine TagsApiClient::RemoveTag(…) const {
-//     return _client.Send({.Method = "DELETE", .Resource = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
+//     return _client.Send({.Method = "DELETE", .UrlTemplate = "/tags/{tagId}", .Parameters = {{"tagId",
+//     tagId.Text()}}});
 //   }
 #pragma once
 
@@ -36,9 +37,9 @@ using RestParameters = std::vector<std::pair<std::string, std::string>>;
 
 struct RestRequest {
   std::string Method = "GET";
-  std::string Resource;                    // address template, relative to the service's address
-  std::vector<RequiredArgument> Required;  // if one is missing, the routine fails before it sends anything
-  RestParameters Parameters;               // values for the {placeholders} in Resource; percent-encoded in the URL
+  std::string UrlTemplate;                          // address template, relative to the service's address
+  std::vector<RequiredArgument> RequiredArguments;  // if one is missing, the routine fails before it sends anything
+  RestParameters Parameters;  // values for the {placeholders} in UrlTemplate; percent-encoded in the URL
   HttpHeaders Headers;
   std::string Body;  // JSON
   std::string ContentType = "application/json";

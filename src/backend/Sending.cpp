@@ -20,10 +20,10 @@ constexpr const char* SIGN_IN_ENDED_KEY = "SystemMessages/sign_in_ended";
 
 void ReportOutcome(const std::exception_ptr& failure, const char* successKey, const char* failureKey) {
   if (!failure) return NotifyUser(NotificationType::Success, successKey);
-  NotifyUser(NotificationType::Error, MayBeStored(failure)       ? MAY_BE_STORED_KEY
-                                      : IsRecordDeleted(failure) ? RECORD_DELETED_KEY
-                                      : MustSignInAgain()        ? SIGN_IN_ENDED_KEY
-                                                                 : failureKey);
+  NotifyUser(NotificationType::Error, MayHaveStoredRecord(failure) ? MAY_BE_STORED_KEY
+                                      : IsRecordDeleted(failure)   ? RECORD_DELETED_KEY
+                                      : MustSignInAgain()          ? SIGN_IN_ENDED_KEY
+                                                                   : failureKey);
 }
 
 void Sending::Send(Submission submission) {
@@ -36,7 +36,7 @@ void Sending::Send(Submission submission) {
 void Sending::StartNewestSubmission() {
   _isSending = true;
   _isSubmissionPending = false;
-  Task<> task(_newestSubmission.Begin());
+  Task<> task(_newestSubmission.SendRequests());
   task.ContinueWith([this](const Task<>& finished) { OnSubmissionFinished(finished.Exception()); });
   _sendingRoutine = RunCoroutine(task, *_host);
 }
@@ -44,14 +44,14 @@ void Sending::StartNewestSubmission() {
 void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
   if (failure) LogManager::GetLogger<Sending>()->LogException(failure);
   _isSending = false;
-  if (_isSubmissionPending && !MayBeStored(failure)) return StartNewestSubmission();
+  if (_isSubmissionPending && !MayHaveStoredRecord(failure)) return StartNewestSubmission();
   _isSubmissionPending = false;
   HideLoader();
   const Submission submission = _newestSubmission;  // a copy, as its callbacks may call Send
   const bool wasFormClosed = std::exchange(_isFormClosed, false);
   if (!failure) return submission.OnStored();
   if (wasFormClosed) submission.ReopenForm();
-  if (submission.OnStale) submission.OnStale();
+  if (submission.ReloadRecord) submission.ReloadRecord();
 }
 
 Routine Sending::ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey) {
@@ -59,7 +59,7 @@ Routine Sending::ReportOutcomeOf(Routine routine, const char* successKey, const 
   co_yield task.Run();
   // A failure is not reported if a waiting submission is sent next, or if the timeout has already shown the same
   // message.
-  const bool shouldReportFailure = MayBeStored(task.Exception()) ? _isFormClosed : !_isSubmissionPending;
+  const bool shouldReportFailure = MayHaveStoredRecord(task.Exception()) ? _isFormClosed : !_isSubmissionPending;
   if (shouldReportFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), successKey, failureKey);
   task.Wait();
 }
@@ -71,12 +71,12 @@ void Sending::ShowLoader() {
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _loaderHandle = ShowLoaderUntilReleased(loader);
   _timeoutCounter = CountForegroundSeconds(
-      *_host, [this, loader, waitsWithoutTimeout = _newestSubmission.WaitsForResponse](int seconds) {
+      *_host, [this, loader, waitsWithoutTimeout = _newestSubmission.WaitsWithoutTimeout](int seconds) {
         if (waitsWithoutTimeout) {
           if (seconds % LOADER_REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
         } else if (seconds == TIMEOUT_SECONDS) {
           NotifyUser(NotificationType::Error, MAY_BE_STORED_KEY);
-          const auto onStale = _newestSubmission.OnStale;
+          const auto onStale = _newestSubmission.ReloadRecord;
           ReturnToForm();
           if (onStale) onStale();
         }
@@ -95,10 +95,10 @@ void Sending::ReturnToForm() {
   reopenForm();
 }
 
-Routine Sending::WithCancelButton(Routine uploads) {
+Routine Sending::RunWithCancelButton(Routine uploads) {
   const Ref<LoaderController> loader = FindComponent<LoaderController>();
   if (loader)
-    loader->OfferCancel([this, host = _host] {
+    loader->SetCancelFunction([this, host = _host] {
       if (!host) return;
       _sendingRoutine.Stop();
       _isSending = false;
@@ -107,7 +107,7 @@ Routine Sending::WithCancelButton(Routine uploads) {
   // Removes the cancel button when the uploads have ended. The next request sends the record: after a cancel, its
   // outcome would be unknown.
   const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
-    if (loader) loader->OfferCancel({});
+    if (loader) loader->SetCancelFunction({});
   });
   co_yield uploads;
 }

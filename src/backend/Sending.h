@@ -20,7 +20,8 @@ class Sending {
   static constexpr int TIMEOUT_SECONDS = 45;  // counted only while the application is in the foreground
 
   struct Submission {
-    std::function<Routine()> Begin;  // returns the routine that sends the requests; called when this submission is due
+    std::function<Routine()>
+        SendRequests;  // returns the routine that sends the requests; called when this submission is due
     // Called after a success, unless a newer submission waits. By then, the user may be editing the form again.
     std::function<void()> OnStored;
     // Opens the form again after a failure, a timeout or a cancel. Not called if the form is open already, or if a
@@ -28,23 +29,23 @@ class Sending {
     std::function<void()> ReopenForm;
     // Reloads the record, as it may have changed on the server. Called after a failure or a timeout, but not if a
     // waiting submission is sent after the failure.
-    std::function<void()> OnStale;
+    std::function<void()> ReloadRecord;
     // If true, there is no timeout. If false, the form reopens after TIMEOUT_SECONDS; a later response still counts.
-    bool WaitsForResponse = false;
+    bool WaitsWithoutTimeout = false;
   };
 
   explicit Sending(Component& host) : _host(&host) {}  // each form has its own Sending object
 
   void Send(Submission submission);
-  void CancelPending() { _isSubmissionPending = false; }  // discards the waiting submission
+  void CancelPendingSubmission() { _isSubmissionPending = false; }  // discards the waiting submission
   bool IsInProgress() const { return _isSending; }
 
-  // Runs a part of Submission::Begin and shows a message about its outcome, like the function ReportOutcome, unless the
-  // message would be superfluous. If the part fails, throws its exception.
+  // Runs a part of Submission::SendRequests and shows a message about its outcome, like the function ReportOutcome,
+  // unless the message would be superfluous. If the part fails, throws its exception.
   Routine ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey);
   // Runs uploads. Meanwhile, the loader overlay has a button that cancels the uploads and opens the form again. Use
   // this method only for requests that change no records.
-  Routine WithCancelButton(Routine uploads);
+  Routine RunWithCancelButton(Routine uploads);
 
  private:
   void StartNewestSubmission();

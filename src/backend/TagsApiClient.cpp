@@ -60,8 +60,8 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
                                                                     const std::string& teamSlug,
                                                                     const GeoCoordinate& location,
                                                                     int radiusInMeters) const {
-  return LoadTags(_client.Send({.Resource = API_TAGS_GET_IN_RADIUS_URL,
-                                .Required = RequiredSlugs(companySlug, teamSlug),
+  return LoadTags(_client.Send({.UrlTemplate = API_TAGS_GET_IN_RADIUS_URL,
+                                .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                                 .Parameters = {{"companySlug", companySlug},
                                                {"teamSlug", teamSlug},
                                                {"latitude", NumberText(location.Latitude)},
@@ -79,8 +79,8 @@ RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug,
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const Tag& tag) const {
   return _client.Read<TagViewModel>({.Method = "POST",
-                                     .Resource = API_TAG_CREATE_URL,
-                                     .Required = RequiredSlugs(companySlug, teamSlug),
+                                     .UrlTemplate = API_TAG_CREATE_URL,
+                                     .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                                      .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                                      .Body = CreateTagJson(tag)});
 }
@@ -88,21 +88,21 @@ RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug,
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                                  const Tag& tag) const {
   return _client.Send({.Method = "PUT",
-                       .Resource = API_TAG_URL,
-                       .Required = RequiredSlugs(companySlug, teamSlug),
+                       .UrlTemplate = API_TAG_URL,
+                       .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
                        .Body = CreateTagJson(tag)});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
   return _client.Send({.Method = "DELETE",
-                       .Resource = API_TAG_URL,
-                       .Required = RequiredSlugs(companySlug, teamSlug),
+                       .UrlTemplate = API_TAG_URL,
+                       .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
 }
 
-Routine TagsApiClient::ResolveTag(const std::string& companySlug, const std::string& teamSlug,
-                                  const TagViewModel& tag) const {
+Routine TagsApiClient::RemoveTagIfExists(const std::string& companySlug, const std::string& teamSlug,
+                                         const TagViewModel& tag) const {
   return DeleteRecordIfExists(RemoveTag(companySlug, teamSlug, tag.Id), ReloadTag(companySlug, teamSlug, tag));
 }
 

@@ -30,7 +30,7 @@ class TagsApiClient {
                     const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
   // Like RemoveTag, but also succeeds if a colleague has deleted the tag already.
-  Routine ResolveTag(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
+  Routine RemoveTagIfExists(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
 
  private:
   RestClient _client;

@@ -195,7 +195,7 @@ Routine CheckPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiF
   const auto creationTask = AsTask(placemarks->CreatePlacemark(
       layer, record->Id, record->DescriptionData, record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creationTask.Run();
-  if (creationTask.IsFaulted() && MayBeStored(creationTask.Exception()))
+  if (creationTask.IsFaulted() && MayHaveStoredRecord(creationTask.Exception()))
     Print("It may have been created in spite of this, from the template {0}. Look at {1:F6}, {2:F6}.",
           creationTemplate->FeatureLayerName, company->DefaultLatitude, company->DefaultLongitude);
   const std::string id = creationTask.Result().Data;
@@ -246,7 +246,7 @@ void RunCheck(const Arguments& arguments) {
   const TemporaryFolder folder;
   SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(folder.Path, false)});
 
-  SetConsoleLog(false);  // failures are printed at the end
+  SetConsoleLogEnabled(false);  // failures are printed at the end
 
   Engine engine;
   const auto host = SceneObject::Create("Check");

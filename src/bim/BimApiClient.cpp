@@ -55,14 +55,14 @@ Async<T> SendAndParse(RestClient client, RestRequest restRequest, std::stop_toke
 Async<std::vector<BimNodeViewModel>> RequestNodes(RestClient client, RestRequest restRequest,
                                                   std::vector<Guid> sceneLayers, std::stop_token stop) {
   constexpr std::size_t MAX_LAYERS_PER_REQUEST = 30;
-  restRequest.Required.emplace_back("sceneLayers", sceneLayers, "At least one 'sceneLayers' required");
+  restRequest.RequiredArguments.emplace_back("sceneLayers", sceneLayers, "At least one 'sceneLayers' required");
   std::vector<BimNodeViewModel> nodes;
   std::size_t requestedLayerCount = 0;
   do {
     RestRequest batchRequest = restRequest;
     for (const std::size_t batchEnd = std::min(requestedLayerCount + MAX_LAYERS_PER_REQUEST, sceneLayers.size());
          requestedLayerCount < batchEnd; ++requestedLayerCount)
-      batchRequest.Resource += "&sceneLayers=" + sceneLayers[requestedLayerCount].Text();
+      batchRequest.UrlTemplate += "&sceneLayers=" + sceneLayers[requestedLayerCount].Text();
     auto batchNodes = co_await SendAndParse<std::vector<BimNodeViewModel>>(client, std::move(batchRequest), stop);
     std::ranges::move(batchNodes, std::back_inserter(nodes));
   } while (requestedLayerCount < sceneLayers.size());
@@ -131,8 +131,8 @@ Async<BytesPtr> DownloadFile(RestClient client, RestRequest restRequest, std::st
 }
 
 RestRequest CreateRestRequest(const char* resource, const RestParameters& parameters) {
-  RestRequest restRequest{.Resource = resource, .Parameters = parameters};
-  for (const auto& [name, value] : parameters) restRequest.Required.emplace_back(name, value);
+  RestRequest restRequest{.UrlTemplate = resource, .Parameters = parameters};
+  for (const auto& [name, value] : parameters) restRequest.RequiredArguments.emplace_back(name, value);
   return restRequest;
 }
 

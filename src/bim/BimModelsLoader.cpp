@@ -268,7 +268,7 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
 void BimModelsLoader::HandleListFailure(const std::string& sourceSlug, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
   LogFailure(message, failure);
-  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missingModels[sourceSlug];
+  if (!IsRequestRefused(failure) && !IsConnectionLost(failure)) _missingModels[sourceSlug];
   ScheduleRetry();
 }
 

@@ -67,7 +67,7 @@ class BimModelsLoader : public Component {
   struct MissingModel {
     bool IsReportedToUser = false;
     int UnreadableDownloadCount = 0;
-    RetryPause RetryDelay{RetryPause::FIRST_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
+    RetryPause RetryDelay{RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
     RoutineHandle RetryRoutine = {};
   };
   static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;

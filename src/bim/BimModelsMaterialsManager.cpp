@@ -35,7 +35,7 @@ void SetTextureMaps(const MaterialDescription& description, Material& material) 
       {"_OcclusionMap", "_OCCLUSION"},
       {"_EmissionMap", ""}};
   for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i) {
-    const auto& [texture, scaleAndOffset, rotation] = description.Maps[i];
+    const auto& [texture, scaleAndOffset, rotation] = description.TextureMaps[i];
     if (!texture) continue;
     const std::string propertyName = NAMES_AND_KEYWORDS[i].first, keyword = NAMES_AND_KEYWORDS[i].second;
     material.SetTexture(propertyName, texture);
@@ -60,7 +60,7 @@ const TexturePtr& GridTexture() {
     Image image(CELL_SIDE, CELL_SIDE);
     for (int y = 0; y < CELL_SIDE; ++y)
       for (int x = 0; x < CELL_SIDE; ++x)
-        if (x < LINE_WIDTH || y < LINE_WIDTH) image.Set(x, y, WHITE);
+        if (x < LINE_WIDTH || y < LINE_WIDTH) image.SetPixel(x, y, WHITE);
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   }();
   return grid;
@@ -87,8 +87,8 @@ BimModelsMaterialsManager::MaterialKey BimModelsMaterialsManager::MaterialKeyOf(
   MaterialKey key{node.ShowFullModel, {}, {r, g, b, a}, description.Parameters, description.IsTransparent};
   if (node.Metadata) key.CullType = node.Metadata->GetCullType();
   for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i)
-    if (const auto& [texture, scaleAndOffset, rotation] = description.Maps[i]; texture)
-      key.Maps[i] = {texture->Number(), scaleAndOffset, rotation};
+    if (const auto& [texture, scaleAndOffset, rotation] = description.TextureMaps[i]; texture)
+      key.TextureMaps[i] = {texture->UniqueId(), scaleAndOffset, rotation};
   return key;
 }
 

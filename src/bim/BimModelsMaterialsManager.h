@@ -40,7 +40,7 @@ class BimModelsMaterialsManager {
     std::array<float, 4> Tint;
     MaterialParameters Parameters;
     bool IsTransparent;
-    std::array<TextureMapKey, TEXTURE_MAP_COUNT> Maps{};
+    std::array<TextureMapKey, TEXTURE_MAP_COUNT> TextureMaps{};
     auto operator<=>(const MaterialKey&) const = default;
   };
   static MaterialKey MaterialKeyOf(const BimNodeViewModel& node, const MaterialDescription& description);

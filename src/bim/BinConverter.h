@@ -16,7 +16,7 @@ inline constexpr std::size_t TEXTURE_MAP_COUNT = 6;
 
 // A texture, and the transformation of its coordinates: they are scaled, rotated, then moved.
 struct TextureMap {
-  TexturePtr Picture;
+  TexturePtr Texture;
   std::array<float, 4> ScaleAndOffset{1, 1, 0, 0};  // scale x, scale y, offset x, offset y
   float Rotation = 0;                               // radians, counter-clockwise
 };
@@ -36,13 +36,13 @@ struct MaterialDescription {
   Colour Tint = WHITE;
   MaterialParameters Parameters = {};
   bool IsTransparent = false;  // drawn after all opaque surfaces: see SplitTransparentTriangles
-  std::array<TextureMap, TEXTURE_MAP_COUNT> Maps = {};
+  std::array<TextureMap, TEXTURE_MAP_COUNT> TextureMaps = {};
 
-  TextureMap& Map(TextureMapType type) { return Maps[static_cast<std::size_t>(type)]; }
-  const TextureMap& Map(TextureMapType type) const { return Maps[static_cast<std::size_t>(type)]; }
+  TextureMap& Map(TextureMapType type) { return TextureMaps[static_cast<std::size_t>(type)]; }
+  const TextureMap& Map(TextureMapType type) const { return TextureMaps[static_cast<std::size_t>(type)]; }
   static MaterialDescription WithTexture(TexturePtr texture) {
     MaterialDescription description;
-    description.Map(TextureMapType::Main).Picture = std::move(texture);
+    description.Map(TextureMapType::Main).Texture = std::move(texture);
     return description;
   }
 };

@@ -114,7 +114,7 @@ void GlbSurfaces::SetTextureMaps(const GltfMaterial& material, Surface& surface)
     }
     const bool hasAlpha = type == TextureMapType::Gloss || (type == TextureMapType::Main && !surface.IsOpaque);
     TextureMap& map = surface.Appearance.Map(type);
-    map.Picture = FindOrReadTexture(reference, !hasAlpha);
+    map.Texture = FindOrReadTexture(reference, !hasAlpha);
     SetTransform(reference, map);
   }
 }
@@ -153,7 +153,7 @@ TexturePtr GlbSurfaces::ReadTexture(const TextureKey& key) const {
       [encoded = std::make_shared<const std::string>(bytes), isAlphaIgnored = key.IsAlphaIgnored] {
         return isAlphaIgnored ? WithoutAlpha(DecodeImage(*encoded)) : DecodeImage(*encoded);
       },
-      key.Wraps);
+      key.WrapModes);
 }
 
 }  // namespace plom

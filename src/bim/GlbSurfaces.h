@@ -22,7 +22,7 @@ class GlbSurfaces {
   struct TextureKey {
     std::uint32_t ImageIndex;
     bool IsAlphaIgnored;
-    Texture::Wraps Wraps;
+    Texture::WrapModes WrapModes;
     auto operator<=>(const TextureKey&) const = default;
   };
   Surface ReadSurface(const GltfMaterial& material);

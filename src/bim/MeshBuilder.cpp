@@ -44,7 +44,7 @@ bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
   bool areReady = true;
   for (const ConvertedMesh& mesh : chunk)
     for (const MaterialDescription& description : mesh.SubmeshMaterials)
-      for (const TextureMap& map : description.Maps) areReady &= _dependencies.Textures->IsReady(map.Picture);
+      for (const TextureMap& map : description.TextureMaps) areReady &= _dependencies.Textures->IsReady(map.Texture);
   return areReady;
 }
 

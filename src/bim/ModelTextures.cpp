@@ -40,7 +40,7 @@ std::int64_t ModelTextures::TextureEntry::ByteCountAfter(int halvings) const {
 
 bool ModelTextures::IsReady(const TexturePtr& texture) {
   if (!texture || !texture->PixelSource()) return true;
-  const auto [found, isNew] = _textureEntries.try_emplace(texture->Number());
+  const auto [found, isNew] = _textureEntries.try_emplace(texture->UniqueId());
   if (isNew) {
     found->second = {texture, texture->PixelSource(), texture->Width(), texture->Height()};
     _hasNewTextures = _hasPendingTextures = true;

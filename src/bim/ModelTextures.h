@@ -45,7 +45,7 @@ class ModelTextures {
 
   const std::int64_t _maxTextureBytes;
   const std::int64_t _bytesReservedForPreparation;        // a part of _maxTextureBytes
-  std::map<std::uint64_t, TextureEntry> _textureEntries;  // by Texture::Number()
+  std::map<std::uint64_t, TextureEntry> _textureEntries;  // by Texture::UniqueId()
   bool _hasNewTextures = false, _hasPendingTextures = false;
 };
 

@@ -15,7 +15,7 @@ namespace {
 // Returns the vertical drift as text, with its sign, in metres or inches. Rounds halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
-             ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
+             ? FormatNumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
              : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_PER_INCH));
 }
 
@@ -86,7 +86,7 @@ void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta)
 }
 
 void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
-  RotationLabel->SetText(NumberForUser(degrees, "F1") + "°");
+  RotationLabel->SetText(FormatNumberForUser(degrees, "F1") + "°");
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {

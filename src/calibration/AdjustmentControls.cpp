@@ -11,7 +11,7 @@ void PositionAdjustmentControl::OnDisabled() {
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& pointer) {
-  const Vector2 millimetres = (pointer.Position - pointer.Previous) / PixelsPerMillimetre();
+  const Vector2 millimetres = (pointer.Position - pointer.PreviousPosition) / PixelsPerMillimetre();
   OnPositionAdjusted.Invoke(Vector3(millimetres.x, 0, millimetres.y) * Sensitivity);
 }
 

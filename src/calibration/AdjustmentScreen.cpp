@@ -18,14 +18,14 @@ TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* te
                            const Vector2& offset) {
   auto& panel = AddRoundedPanel(parent, name, Background::Glass);
   panel.IsHittable = false;
-  RectOf(panel.Object()).Place(corner, VALUE_PANEL_SIZE, offset);
+  RectOf(panel.Object()).PlaceAtAnchor(corner, VALUE_PANEL_SIZE, offset);
   TextFormat captionFormat = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   captionFormat.Size = 13;
   auto& caption = AddText(panel.Object(), "Word", Localise(term), captionFormat);
-  RectOf(caption.Object()).Stretch(0, VALUE_PANEL_SIZE.y / 2 + 2, 0, 2);
+  RectOf(caption.Object()).FillParent(0, VALUE_PANEL_SIZE.y / 2 + 2, 0, 2);
   auto& valueText =
       AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(valueText.Object()).Stretch(0, 2, 0, VALUE_PANEL_SIZE.y / 2 - 2);
+  RectOf(valueText.Object()).FillParent(0, 2, 0, VALUE_PANEL_SIZE.y / 2 - 2);
   return valueText;
 }
 
@@ -33,7 +33,7 @@ TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* te
 // never undoes the user's changes.
 void AddCloseButton(SceneObject& screen, Menu& menu) {
   auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
-  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));
+  RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());
 }
@@ -41,7 +41,7 @@ void AddCloseButton(SceneObject& screen, Menu& menu) {
 // Adds a bar that shows how far the scene is too high or too low.
 void AddDriftGauge(SceneObject& screen, Menu& menu) {
   SceneObject& gauge = AddRectangle(screen, "Drift");
-  RectOf(gauge).Place({0, 0.5f}, {VALUE_PANEL_SIZE.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
+  RectOf(gauge).PlaceAtAnchor({0, 0.5f}, {VALUE_PANEL_SIZE.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
   auto& driftText =
       AddValuePanel(gauge, "Value", "Calibration/drift", {0, 1}, {0, VALUE_PANEL_SIZE.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &driftText;
@@ -53,7 +53,8 @@ void AddDriftGauge(SceneObject& screen, Menu& menu) {
   auto& line = AddImage(scale, "Line", WHITE);
   RectOf(line.Object()).SetSizeDelta({28, 3});
   auto& fixButton = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
-  RectOf(fixButton.Object()).Place({0.5f, 0}, Vector2(TOUCH_SIZE), {0, -TOUCH_SIZE - SCREEN_SPACING});
+  RectOf(fixButton.Object())
+      .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE), {0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
   fixButton.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
   auto& driftController = gauge.Add<DriftScaleController>();
   driftController.FixElevationButton = &fixButton.Object();
@@ -67,8 +68,8 @@ void AddDriftGauge(SceneObject& screen, Menu& menu) {
 void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& menu = root.Add<Menu>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  auto& dragArea = AddImage(screen, "DragArea", CLEAR);
-  RectOf(dragArea.Object()).Stretch();
+  auto& dragArea = AddImage(screen, "DragArea", TRANSPARENT);
+  RectOf(dragArea.Object()).FillParent();
   auto& positionControl = dragArea.Object().Add<PositionAdjustmentControl>();
   positionControl.Gesture = &dragArea.Object().Add<PointerGesture>();
   menu.PositionAdjuster = &positionControl;
@@ -77,19 +78,19 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& heightController =
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
   auto& heightSlider = RectOf(heightController.Object());
-  heightSlider.Place({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
+  heightSlider.PlaceAtAnchor({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
   menu.HeightSliderController = &heightController;
   menu.HeightLabel = &AddValuePanel(screen, "HeightValue", "Calibration/height", {1, 0.5f},
                                     {-SCREEN_MARGIN - heightSlider.Size().x - SCREEN_SPACING, 0});
   auto& autoHeightButton = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Background::Glass);
-  RectOf(autoHeightButton.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
+  RectOf(autoHeightButton.Object()).PlaceAtAnchor({1, 0}, Vector2(TOUCH_TARGET_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
   autoHeightButton.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
   menu.AutoHeightAdjustButtonObject = &autoHeightButton;
 
   auto& directionController =
       AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_PER_DEGREE, MAX_DIRECTION);
   auto& directionSlider = RectOf(directionController.Object());
-  directionSlider.Place({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
+  directionSlider.PlaceAtAnchor({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
   menu.DirectionSliderController = &directionController;
   menu.RotationLabel = &AddValuePanel(screen, "DirectionValue", "Calibration/direction", {0.5f, 0},
                                       {0, SCREEN_MARGIN + directionSlider.Size().y + SCREEN_SPACING});

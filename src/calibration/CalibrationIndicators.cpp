@@ -14,7 +14,7 @@ namespace plom {
 void AccuracyPanelController::SetAccuracy(float degrees) {
   const bool isVisible = std::isfinite(degrees) && degrees != 0;
   // Rounds to one decimal place. Halves are rounded to the even digit.
-  Value->SetText(isVisible ? NumberForUser(std::nearbyint(degrees * 10) / 10, 0, 1) + "º" : "");
+  Value->SetText(isVisible ? FormatNumberForUser(std::nearbyint(degrees * 10) / 10, 0, 1) + "º" : "");
   Value->SetTint(GetAccuracyColor(degrees));
   Title->SetText(isVisible ? Localise("Calibration/accuracy") : "");
   ShowBadges(degrees <= 1 && degrees != 0, degrees >= 1 && degrees <= 2, degrees > 2);
@@ -108,7 +108,7 @@ void ArrowsMovement::OnEnabled() {
 }
 
 void ArrowsMovement::Movement() {
-  const float phase = std::fmod(static_cast<float>(CurrentClock().FrameSeconds()) * Speed, 2 * Max);
+  const float phase = std::fmod(static_cast<float>(CurrentClock().FrameStartedAt()) * Speed, 2 * Max);
   const float offset = Max - std::abs(phase - Max);  // goes from 0 to Max and back
   const auto setX = [](SceneObject& arrow, float x) {
     arrow.SetLocalPosition({x, arrow.LocalPosition().y, arrow.LocalPosition().z});

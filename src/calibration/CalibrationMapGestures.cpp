@@ -17,7 +17,7 @@ int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture
     target.Scale *= gesture.DeltaScale;
     changedParts |= SCALE;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinched()) {
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinchGesture()) {
     const Vector2 movement(GestureTranslation(gesture)), position(target.Position);
     target.Rotation = AngleAxis(Rotate(position, position + movement) * Sensitive, FORWARD) * target.Rotation;
     target.Position.y += movement.y * Sensitive / ScalingTransform->LocalScale().x;
@@ -53,11 +53,11 @@ void CalibrationMapTransformController::TransformCompleted() {
 Routine CalibrationMapTransformController::RestoreScale() {
   EnableTouches(false);
   const Vector3 startScale = ScalingTransform->LocalScale();
-  const double startedAt = CurrentClock().FrameSeconds();
+  const double startedAt = CurrentClock().FrameStartedAt();
   float progress = 0;
   while (progress < 1) {
     co_yield NextFrame{};
-    progress = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startedAt) / RESTORE_SECONDS, 1.0f);
+    progress = std::min(static_cast<float>(CurrentClock().FrameStartedAt() - startedAt) / RESTORE_SECONDS, 1.0f);
     ScalingTransform->SetLocalScale(glm::mix(startScale, RegularScale, progress));
   }
   ScalingTransform->SetLocalScale(RegularScale);

@@ -20,7 +20,7 @@ void CalibrationMenuController::OnFirstFrame() {
 
 void CalibrationMenuController::SwitchScreenOrientation(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  if (const Canvas* canvas = CanvasOf(*MapTouchArea)) TileProvider->MenuResolution = canvas->UnitSize();
+  if (const Canvas* canvas = CanvasOf(*MapTouchArea)) TileProvider->MenuResolution = canvas->SizeInUnits();
   MapMaskAdapter->SwitchOrientation(isPortrait);
   ToolbarAdapter->SwitchOrientation(isPortrait);
   DirectionCalibrationController->SwitchOrientation(isPortrait);

@@ -19,8 +19,8 @@ CalibrationPlacemarkProvider::CalibrationPlacemarkProvider()
 
 Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  auto search = SearchInTile(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
-                             sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
+  auto search = CreateTileSearchRequest(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
+                                        sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
   search.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const BoxSearch boxSearch([client, company](const PlacemarkSearchInBboxRequest& box) {
@@ -28,7 +28,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
   });
   const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, search));
   co_yield searchTask.Run();
-  const TileAnswer answer = searchTask.Result();
+  const TileSearchResult answer = searchTask.Result();
   const PlacemarksSearchResultPtr& searchResult = answer.Found;
   _symbols.Add(*searchResult);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
@@ -57,15 +57,15 @@ void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel
   if (!placemark.IsPoint()) return;
   for (const auto& point : placemark.GetPointGeometry()) {
     const Vector2 position = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
-    drawnObjects.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
-                                           HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA),
-                                           position, *ScalingTransform));
+    drawnObjects.push_back(&AddPointMarker(
+        *PointPlacemarkContainer, _symbols.Find(placemark),
+        HexToColor(ColourOrFallback(placemark, placemark.MainColor)).WithAlpha(ALPHA), position, *ScalingTransform));
   }
 }
 
 SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
   constexpr float WIDTH_UPDATE_SECONDS = 0.1f;
-  const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
+  const std::vector<MapLine> lines = ClipLineToTile(placemark, tile, *MapPositionController);
   if (const TexturePtr texture = _symbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
     material->SetMainTexture(texture);
@@ -78,7 +78,7 @@ SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewMo
   line.SetName(placemark.Id);
   for (SceneObject* segment : line.Children()) {
     auto& image = segment->Add<ImageGraphic>();
-    image.SetTint(HexToColor(VisibleColour(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
+    image.SetTint(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
     image.IsHittable = false;
     segment->Add<ScaleController>().Initialize(WIDTH_UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }

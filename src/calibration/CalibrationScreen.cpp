@@ -27,16 +27,16 @@ void OnClick(Button& button, Manager& manager, void (Manager::*action)()) {
 
 TexturePtr CreateDiscMask() {
   constexpr int IMAGE_SIZE = 512;
-  Image image(IMAGE_SIZE, IMAGE_SIZE, CLEAR);
+  Image image(IMAGE_SIZE, IMAGE_SIZE, TRANSPARENT);
   for (int y = 0; y < IMAGE_SIZE; ++y)
     for (int x = 0; x < IMAGE_SIZE; ++x)
-      if (glm::length(Vector2(x, y) + 0.5f - IMAGE_SIZE / 2.0f) < IMAGE_SIZE / 2.0f) image.Set(x, y, WHITE);
+      if (glm::length(Vector2(x, y) + 0.5f - IMAGE_SIZE / 2.0f) < IMAGE_SIZE / 2.0f) image.SetPixel(x, y, WHITE);
   return std::make_shared<Texture>(std::move(image));
 }
 
 AnimationClip CreateScaleAnimation(const char* name, float from, float to) {
   return {.Name = name,
-          .Placements = {{PlacementPart::Scale, {{0, Vector3(from, from, 1)}, {0.15, Vector3(to, to, 1)}}}}};
+          .PlacementTracks = {{PlacementPart::Scale, {{0, Vector3(from, from, 1)}, {0.15, Vector3(to, to, 1)}}}}};
 }
 
 // Adds the marker of the user's position, and the line that shows their heading. Both keep their size while the map is
@@ -45,7 +45,7 @@ void AddUserMarker(SceneObject& mapWithMarker, SceneObject& scalingObject, Calib
                    const Vector2& screenSize) {
   SceneObject& markerRoot = *SceneObject::Create("Marks", &mapWithMarker);
   markerRoot.Add<ScaleController>().Initialize(0, scalingObject, ScaleController::X | ScaleController::Y, true, 1);
-  auto& directionLine = AddImage(markerRoot, "Gaze", MARK_BLUE);
+  auto& directionLine = AddImage(markerRoot, "Gaze", USER_MARKER_COLOUR);
   directionLine.IsHittable = false;
   RectOf(directionLine.Object()).SetPivot({0.5f, 0});
   auto& animator = AddUserDot(markerRoot, "Marker").Add<Animator>();
@@ -105,7 +105,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   auto& canvas = mapObject.Add<Canvas>();
   canvas.Order = static_cast<int>(ScreenLayer::SceneHud);
   UseScreenUnits(canvas);
-  const Vector2 screenSize = canvas.UnitSize(),
+  const Vector2 screenSize = canvas.SizeInUnits(),
                 portraitSize(std::min(screenSize.x, screenSize.y), std::max(screenSize.x, screenSize.y));
 
   SceneObject& mapWindow = AddImage(mapObject, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
@@ -122,7 +122,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   tileProvider.TileContainer = SceneObject::Create("Tiles", &panObject);
   tileProvider.MenuResolution = screenSize;
   menu.TileProvider = &tileProvider;
-  auto& accuracyCircle = AddImage(panObject, "ApproximatePlace", MARK_BLUE.WithAlpha(0.18f));
+  auto& accuracyCircle = AddImage(panObject, "ApproximatePlace", USER_MARKER_COLOUR.WithAlpha(0.18f));
   accuracyCircle.SetSprite(DiscSprite());
   accuracyCircle.IsHittable = false;
   menu.InitialApproximateCoordinatesPlane = &RectOf(accuracyCircle.Object());
@@ -131,7 +131,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   placemarkProvider.PointPlacemarkContainer = SceneObject::Create("Points", &panObject);
   placemarkProvider.ScalingTransform = &scalingObject;
   menu.Placemarks = &placemarkProvider;
-  auto& gnssMarker = AddStrokes(panObject, "GnssMarker", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
+  auto& gnssMarker = AddStrokes(panObject, "GnssMarker", {Arc({}, 9), Arc({}, 2)}, 4, FIX_MARKER_COLOUR);
   gnssMarker.Object().Add<ScaleController>().Initialize(0.1f, scalingObject, ScaleController::X | ScaleController::Y,
                                                         true, 1);
   menu.Gnss2DMarker = &gnssMarker.Object();
@@ -157,7 +157,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
 
 SceneObject& AddButtonGroup(SceneObject& toolbar, const char* name) {
   SceneObject& group = AddRectangle(toolbar, name);
-  RectOf(group).Stretch();
+  RectOf(group).FillParent();
   group.Add<BreadcrumbFinder>().ButtonsContainer = &group;
   return group;
 }
@@ -165,15 +165,15 @@ SceneObject& AddButtonGroup(SceneObject& toolbar, const char* name) {
 Button& AddIconButtonAt(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
                         const Vector2& offset) {
   auto& button = AddIconButton(parent, name, icon, Background::Glass);
-  RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
+  RectOf(button.Object()).PlaceAtAnchor(corner, Vector2(TOUCH_TARGET_SIZE), offset);
   return button;
 }
 
 // Adds a button with the name of the map provider. It opens the list of providers.
 OptionWithDialog& AddMapProviderButton(SceneObject& parent, DialogWindowController& dialog, const Vector2& offset) {
-  auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Background::Glass);
+  auto& button = AddActionButton(parent, "MapButton", "", ButtonRole::Other, Background::Glass);
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
-  RectOf(button.Object()).Place({0, 0}, {108, TOUCH_SIZE}, offset);
+  RectOf(button.Object()).PlaceAtAnchor({0, 0}, {108, TOUCH_TARGET_SIZE}, offset);
   auto& option = button.Object().Add<OptionWithDialog>();
   option.StateName = button.Object().GetInChildren<TextGraphic>(true);
   option.Dialog = &dialog;
@@ -188,10 +188,10 @@ void AddTurnMapButton(SceneObject& group, Manager& manager, bool isPortrait, con
     return OnClick(button, manager, &Manager::GoToPlomDirectionCalibration);
   }
   SceneObject& bothButtons = AddRectangle(group, BUTTON_NAME);
-  RectOf(bothButtons).Stretch();
+  RectOf(bothButtons).FillParent();
   auto& smallButton = AddIconButtonAt(bothButtons, "Small", ICON_MAP, {1, 0}, cornerOffset);
-  auto& largeButton = AddAction(bothButtons, "Large", Localise("Calibration/turn_map"));
-  RectOf(largeButton.Object()).Place({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  auto& largeButton = AddActionButton(bothButtons, "Large", Localise("Calibration/turn_map"));
+  RectOf(largeButton.Object()).PlaceAtAnchor({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
   largeButton.Object().SetActive(false);
   for (Button* button : {&smallButton, &largeButton}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
   auto& controller = bothButtons.Add<PortraitPlomCalibrationButtonController>();
@@ -204,13 +204,13 @@ void AddTurnMapButton(SceneObject& group, Manager& manager, bool isPortrait, con
 ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, DialogWindowController& dialog,
                                       bool isPortrait) {
   SceneObject& toolbarObject = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
-  RectOf(toolbarObject).Stretch();
+  RectOf(toolbarObject).FillParent();
   auto& toolbar = toolbarObject.Add<ToolbarOrientationAdapter>();
-  const float margin = SCREEN_MARGIN, buttonStep = TOUCH_SIZE + SCREEN_SPACING;
+  const float margin = SCREEN_MARGIN, buttonStep = TOUCH_TARGET_SIZE + SCREEN_SPACING;
   const Vector2 mainAnchor(isPortrait ? 0.5f : 1, 0), mainOffset(isPortrait ? 0 : -margin, margin);
   const auto addMainButton = [&](const char* name, const char* term, void (Manager::*action)()) {
-    auto& button = AddAction(toolbarObject, name, Localise(term));
-    RectOf(button.Object()).Place(mainAnchor, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, mainOffset);
+    auto& button = AddActionButton(toolbarObject, name, Localise(term));
+    RectOf(button.Object()).PlaceAtAnchor(mainAnchor, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, mainOffset);
     OnClick(button, manager, action);
     return Ref<SceneObject>(&button.Object());
   };
@@ -248,7 +248,7 @@ SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, fl
   hint.IsHittable = false;
   auto& text = AddText(hint.Object(), "Text", Localise(term),
                        FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, marginBelow, SCREEN_SPACING, 0);
+  RectOf(text.Object()).FillParent(SCREEN_SPACING, marginBelow, SCREEN_SPACING, 0);
   return hint.Object();
 }
 
@@ -257,7 +257,7 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, ARROW_DISTANCE = 26;
   SceneObject& hint = AddHint(screen, "SwipeHint", "Calibration/swipe_to_turn", ARROWS_HEIGHT);
   SceneObject& arrows = AddRectangle(hint, "Arrows");
-  RectOf(arrows).Place({0.5f, 0}, {}, {0, ARROWS_HEIGHT / 2 + 4});
+  RectOf(arrows).PlaceAtAnchor({0.5f, 0}, {}, {0, ARROWS_HEIGHT / 2 + 4});
   arrows.SetLocalScale(Vector3(ARROW_DISTANCE));
   const auto addArrow = [&](const char* name, std::string_view icon) {
     auto& arrow = AddIcon(arrows, name, icon, WHITE);
@@ -296,34 +296,35 @@ void AddControls(SceneObject& root, Manager& manager) {
   const float margin = SCREEN_SPACING;  // the same margin as for the buttons over the scene
 
   OnClick(AddIconButtonAt(screen, "Close", ICON_CLOSE, {0, 1}, {margin, 0}), manager, &Manager::CloseButtonClicked);
-  auto& skipButton = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
+  auto& skipButton =
+      AddActionButton(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
   skipButton.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   skipButton.Object().GetInChildren<TextGraphic>(true)->SetFormat(
       FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(skipButton.Object()).Place({1, 1}, {SKIP_BUTTON_WIDTH, TOUCH_SIZE}, {-margin, 0});
+  RectOf(skipButton.Object()).PlaceAtAnchor({1, 1}, {SKIP_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {-margin, 0});
   OnClick(skipButton, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
-  RectOf(compass.Object()).Place({1, 1}, Vector2(INDICATOR_HEIGHT)).SetPivot(Vector2(0.5f));
+  RectOf(compass.Object()).PlaceAtAnchor({1, 1}, Vector2(INDICATOR_HEIGHT)).SetPivot(Vector2(0.5f));
   // puts the compass below the button "Skip", or beside it in landscape
   ArrangeByOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
     transform.SetAnchoredPosition(
-        isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)
-                   : -Vector2(2 * SCREEN_SPACING + SKIP_BUTTON_WIDTH + INDICATOR_HEIGHT / 2, TOUCH_SIZE / 2));
+        isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_TARGET_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_TARGET_SIZE)
+                   : -Vector2(2 * SCREEN_SPACING + SKIP_BUTTON_WIDTH + INDICATOR_HEIGHT / 2, TOUCH_TARGET_SIZE / 2));
   });
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object())
-      .Place({0.5f, 1}, {116, INDICATOR_HEIGHT}, {(TOUCH_SIZE - SKIP_BUTTON_WIDTH) / 2, 0});
+      .PlaceAtAnchor({0.5f, 1}, {116, INDICATOR_HEIGHT}, {(TOUCH_TARGET_SIZE - SKIP_BUTTON_WIDTH) / 2, 0});
   MoveLeftInLandscape(menu.AccuracyBubbles->Object());
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
   menu.MapMaskAdapter->PositionHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
-  RectOf(toolbars).Stretch();
+  RectOf(toolbars).FillParent();
   auto& dialog = AddChoiceDialog(*screen.Parent());  // its dark background must also cover the area round the notch
   auto& toolbarAdapter = toolbars.Add<ToolbarVisualAdapter>();
   toolbarAdapter.PortraitToolbar = &AddToolbar(toolbars, manager, dialog, true);
@@ -335,7 +336,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 
 AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   SceneObject& panelObject = AddRoundedPanel(screen, "Accuracy", Background::Glass).Object();
-  RectOf(panelObject).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
+  RectOf(panelObject).PlaceAtAnchor({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - SCREEN_SPACING});
   MoveLeftInLandscape(panelObject);
   auto& panel = panelObject.Add<AccuracyPanelController>();
   auto& title = AddText(panelObject, "Title", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
@@ -344,7 +345,7 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   RectOf(value.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 44});
   const auto addBadge = [&](const char* name, std::string_view icon, Colour colour) {
     auto& badge = AddIcon(panelObject, name, icon, colour);
-    RectOf(badge.Object()).Place({1, 0}, Vector2(24), {-SCREEN_SPACING, 10});
+    RectOf(badge.Object()).PlaceAtAnchor({1, 0}, Vector2(24), {-SCREEN_SPACING, 10});
     return Ref<SceneObject>(&badge.Object());
   };
   panel.GoodBadge = addBadge("Good", ICON_TICK, GOOD_COLOUR);
@@ -374,13 +375,13 @@ Graphic& AddPathArrow(SceneObject& screen) {
 WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalibrationController& walkController,
                                         bool isPortrait) {
   SceneObject& controlsObject = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
-  RectOf(controlsObject).Stretch();
+  RectOf(controlsObject).FillParent();
   auto& walkControls = controlsObject.Add<WalkOrientationAdapter>();
   const auto addRestartButton = [&](const char* name, const char* term) {
-    auto& button = AddAction(controlsObject, name, Localise(term));
+    auto& button = AddActionButton(controlsObject, name, Localise(term));
     RectOf(button.Object())
-        .Place({isPortrait ? 0.5f : 1, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE},
-               {isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
+        .PlaceAtAnchor({isPortrait ? 0.5f : 1, 0}, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE},
+                       {isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
     button.Clicked.AddListener(&walkController, &WorldDirectionCalibrationController::Reset);
     button.Object().SetActive(false);
     return Ref<SceneObject>(&button.Object());
@@ -390,10 +391,11 @@ WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalib
 
   auto& warningPanel = AddRoundedPanel(controlsObject, "Warning", Background::Glass);
   warningPanel.IsHittable = false;
-  RectOf(warningPanel.Object()).Place({0.5f, 0}, {320, 92}, {0, SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING});
+  RectOf(warningPanel.Object())
+      .PlaceAtAnchor({0.5f, 0}, {320, 92}, {0, SCREEN_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING});
   auto& warningText =
       AddText(warningPanel.Object(), "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(warningText.Object()).Stretch(SCREEN_MARGIN, 0, SCREEN_MARGIN, 0);
+  RectOf(warningText.Object()).FillParent(SCREEN_MARGIN, 0, SCREEN_MARGIN, 0);
   auto& warningHint = warningPanel.Object().Add<WarningHintTimerController>();
   warningHint.Message = &warningText;
   warningPanel.Object().SetActive(false);
@@ -414,11 +416,11 @@ void AddWalk(SceneObject& root, CalibrationMenuController& menu) {
 
   const TextFormat smallFormat{.Size = 9, .Tint = WHITE};
   auto& debugText = AddText(screen, "DebugInfo", "", smallFormat);
-  RectOf(debugText.Object()).Place({0, 0.5f}, {240, 340}, {SCREEN_SPACING, 0});
+  RectOf(debugText.Object()).PlaceAtAnchor({0, 0.5f}, {240, 340}, {SCREEN_SPACING, 0});
   debugText.Object().SetActive(false);
   walkController.DebugInfo = &debugText;
   auto& errorLimitText = AddText(debugText.Object(), "BearingErrorLimit", "", smallFormat);
-  RectOf(errorLimitText.Object()).Place({1, 1}, {60, 14});
+  RectOf(errorLimitText.Object()).PlaceAtAnchor({1, 1}, {60, 14});
   walkController.BearingErrorLimitText = &errorLimitText;
   walkObject.SetActive(false);
   menu.DirectionCalibrationController = &walkController;

@@ -14,9 +14,10 @@ namespace {
 // Puts the hint above the map in portrait, and beside the map in landscape.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
-    RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
+    RectOf(hint).PlaceAtAnchor({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - 7 * SCREEN_SPACING});
   else
-    RectOf(hint).Place({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
+    RectOf(hint).PlaceAtAnchor({0, 0.5f}, {150, 156},
+                               {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
 }
 
 }  // namespace

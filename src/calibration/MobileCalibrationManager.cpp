@@ -163,8 +163,9 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   const bool hasPlacedScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
   _isPositionKnown = hasPlacedScene && estimate.Source != LocationSource::None;
   _isPositionBetterThanFix = hasPlacedScene && estimate.Source != LocationSource::Gnss;
-  ShowStartPosition(hasPlacedScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
-                    static_cast<float>(FindUserHeading()));
+  ShowStartPosition(
+      hasPlacedScene ? estimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+      static_cast<float>(FindUserHeading()));
   StartRoutine(MoveMapWithFixes());
   StartRoutine(MoveMapWithUser());
   TriggerEvent(GetCalibrationEvent());
@@ -220,9 +221,9 @@ void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   const GeoCoordinate position = PhonePosition(fix);
   const double fixDistance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
   const auto& phoneLocator = SingletonOf<PhoneLocator>();
-  const double leftReceiverRange = phoneLocator.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
-  const bool isFixFarAway =
-      CanLocatePhone(fix) && fixDistance > ErrorBound(fix) + phoneLocator.MaxDistanceSince(fix) + leftReceiverRange;
+  const double leftReceiverRange = phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_LINK_METRES : 0;
+  const bool isFixFarAway = CanLocatePhone(fix) &&
+                            fixDistance > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + leftReceiverRange;
   if (!isFixFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
   // reads the compass for each fix, because the compass may need some seconds to start
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
@@ -302,7 +303,7 @@ void MobileCalibrationManager::GpsButtonClicked() {
     return ShowPositionOnMap(PhonePosition(fix), heading, CanLocatePhone(fix));
   }
   const LocationEstimate estimate = LocateUser();
-  ShowPositionOnMap(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
+  ShowPositionOnMap(estimate.Position.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {

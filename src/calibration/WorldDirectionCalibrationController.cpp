@@ -128,7 +128,7 @@ void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
 }
 
 void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {
-  BearingErrorLimitText->SetText(NumberForUser(limit, 0, 2));
+  BearingErrorLimitText->SetText(FormatNumberForUser(limit, 0, 2));
   _azimuthDetector->SetWalkDirectionBearingErrorLimitDegrees(limit);
 }
 

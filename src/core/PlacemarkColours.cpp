@@ -5,9 +5,9 @@
 
 namespace plom {
 
-bool IsColour(std::string_view text) { return HexToColor(text) != CLEAR || ParseColour(text); }
+bool IsColour(std::string_view text) { return HexToColor(text) != TRANSPARENT || ParseColour(text); }
 
-std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& colour) {
+std::string ColourOrFallback(const PlacemarkDataViewModel& record, const std::string& colour) {
   constexpr const char* GREY = "#808080";
   if (IsColour(colour)) return colour;
   CompanyPtr company;

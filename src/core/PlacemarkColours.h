@@ -10,6 +10,6 @@ bool IsColour(std::string_view text);
 
 // Returns the colour if it is valid, else the colour of the record's layer, else grey. For objects that need a colour,
 // such as lines, points and marks on the ground.
-std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& colour);
+std::string ColourOrFallback(const PlacemarkDataViewModel& record, const std::string& colour);
 
 }  // namespace plom

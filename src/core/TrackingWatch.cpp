@@ -19,20 +19,20 @@ void TrackingWatch::OnFirstFrame() {
   _lastCameraPosition = _camera->LocalPosition();
 }
 
-bool TrackingWatch::IsWorthWaitingFor() const {
+bool TrackingWatch::IsTrackingPending() const {
   return !_isTrackingWorking && CurrentPhone().Ar->State() != ArTrackingState::Unsupported;
 }
 
 Vector3 TrackingWatch::PositionWithoutJumps() const { return MainCamera().Position() - _sumOfJumps; }
 
-double TrackingWatch::SecondsLost() const {
+double TrackingWatch::SecondsSinceTrackingLoss() const {
   return _trackingLoss ? CurrentClock().MonotonicSeconds() - _trackingLoss->LostAt : 0;
 }
 
 void TrackingWatch::OnEveryFrame() {
   constexpr double MAX_CAMERA_SPEED = 3;     // metres per second; while tracking is lost, faster movements are jumps
   constexpr double MIN_JUMP_DISTANCE = 0.5;  // metres; shorter movements are no jumps
-  const double now = CurrentClock().FrameSeconds(), frameSeconds = now - std::exchange(_lastFrameAt, now);
+  const double now = CurrentClock().FrameStartedAt(), frameSeconds = now - std::exchange(_lastFrameAt, now);
   // The movement may have taken the longer of the last two frames, because the camera image may be one frame late.
   const double movementSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
   const bool wasTrackingWorking =
@@ -47,7 +47,7 @@ void TrackingWatch::OnEveryFrame() {
   if (!_trackingLoss && _isTrackingWorking && isJump) {
     _lastJumpAt = CurrentClock().MonotonicSeconds();
     _sumOfJumps += movement;
-    Jumped.Invoke(movement);
+    CameraJumped.Invoke(movement);
   }
   if (!_trackingLoss) return;
   if (!wasTrackingWorking && glm::length(movement) > std::max(MIN_JUMP_DISTANCE, MAX_CAMERA_SPEED * movementSeconds))

@@ -15,16 +15,16 @@ namespace plom {
 // Create this component after the one that moves the main camera, so that OnEveryFrame() reads the new camera position.
 class TrackingWatch : public Component {
  public:
-  bool IsWorking() const { return _isTrackingWorking; }
+  bool IsTracking() const { return _isTrackingWorking; }
   // True if tracking does not work now, but may start to work. Always false on phones that do not support tracking.
-  bool IsWorthWaitingFor() const;
+  bool IsTrackingPending() const;
   // True if tracking has worked before, but does not work now.
-  bool IsLost() const { return _trackingLoss.has_value(); }
-  double SecondsLost() const;
+  bool IsTrackingLost() const { return _trackingLoss.has_value(); }
+  double SecondsSinceTrackingLoss() const;
   // When tracking last started to work, or last changed its origin, in monotonic seconds.
   double TrackedSince() const { return _trackedSince; }
   // The later of TrackedSince() and the time of the camera's last jump. Older fixes do not correct the scene.
-  double SteadySince() const { return std::max(_trackedSince, _lastJumpAt); }
+  double StableTrackingSince() const { return std::max(_trackedSince, _lastJumpAt); }
 
   // Returns the main camera's world position, minus the sum of all jumps. The distance between two such positions shows
   // how far the user has walked.
@@ -34,7 +34,7 @@ class TrackingWatch : public Component {
 
   // True while the application waits for a receiver to measure the user's position after a jump or a failed
   // relocalisation. Until then, at most 3 s, the scene may be in the wrong place.
-  bool IsReceiverAwaited = false;
+  bool IsWaitingForFix = false;
 
   // Tracking continues, but its frame of reference has a new origin. So earlier positions are no longer valid.
   Event<> OriginChanged;
@@ -43,7 +43,7 @@ class TrackingWatch : public Component {
   Event<> RelocalisationFailed;
   // Tracking works and has corrected its map: in one frame, the camera's position jumps by this vector, although the
   // phone has not moved. Planes and points that tracking has found jump too, but the scene does not.
-  Event<const Vector3& /*jump*/> Jumped;
+  Event<const Vector3& /*jump*/> CameraJumped;
 
   void OnCreated() override;
   void OnFirstFrame() override;

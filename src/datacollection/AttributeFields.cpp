@@ -68,9 +68,9 @@ void AttributeField::OnCreated() {
 void AttributeField::ShowInitialValue() {
   const std::string value = Model().GuaranteedInitialValue();
   Input->SetTextSilently(value);
-  if (!Hyperlink::Opens(value)) return;
+  if (!Hyperlink::IsWebAddress(value)) return;
   auto& openLinkButton = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Background::Sheet);
-  RectOf(openLinkButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(openLinkButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   Input->Object().Add<Hyperlink>();
 }
 
@@ -181,7 +181,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   else
     openButtonImage = &AddImage(object, "Value", FIELD_COLOUR);
 
-  auto& line = AddImage(object, "Line", LINE_COLOUR);
+  auto& line = AddImage(object, "Line", SEPARATOR_COLOUR);
   line.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
   TextFormat warningFormat = FormatOf(TextRole::Note);
   warningFormat.Tint = DANGER_COLOUR;
@@ -191,7 +191,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   object.SetActive(false);  // inactive, so that OnCreated() is called after the parts below are set
   auto& field = object.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
-  field.DeselectedLineColor = LINE_COLOUR;
+  field.DeselectedLineColor = SEPARATOR_COLOUR;
   field.InvalidValueLineColor = DANGER_COLOUR;
   field.Label = &label;
   field.Line = &line;
@@ -200,12 +200,12 @@ Field& AddField(SceneObject& container, const std::string& name) {
     field.Input = input;
   } else {
     openButtonImage->SetSprite(RoundedSprite());
-    RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_SIZE});
+    RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
     auto& value = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
-    RectOf(value.Object()).Stretch(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_SIZE, VALUE_MARGIN);
+    RectOf(value.Object()).FillParent(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_TARGET_SIZE, VALUE_MARGIN);
     openButtonImage->Object().Add<TextRowLayout>().Text = &value;
     auto& icon = AddIcon(openButtonImage->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
-    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
+    RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
     field.Value = &value;
     field.OpenButton = &openButtonImage->Object().template Add<Button>();
   }

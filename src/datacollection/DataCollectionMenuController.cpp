@@ -20,16 +20,18 @@ void DataCollectionMenuController::OnCreated() {
                                                                 [this](ScreenOrientation) { ArrangeForOrientation(); });
   ArrangeForOrientation();
   CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
-  Selection->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
-  Selection->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
-  Selection->SwipeScreenComponent->SwipeEnded.AddListener(
+  TemplateMenu->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
+  TemplateMenu->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
+  TemplateMenu->SwipeScreenComponent->SwipeEnded.AddListener(
       this, [this](SwipeDirection direction) { ChangeAlwaysOnDisplayButtonsState(direction == SwipeDirection::Down); });
-  Placement->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
-  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+  ObjectForm->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
+  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
 }
 
-void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
+void DataCollectionMenuController::OnDisabled() {
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, false);
+}
 
 // If the screen is closed during a request, reloads the layer, so that the scene shows the object if it is stored.
 void DataCollectionMenuController::OnDestroyed() {
@@ -52,12 +54,13 @@ void DataCollectionMenuController::Initialize(
   ExecutionContext& session = ExecutionContext::Instance();
   _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
                                                               RECENT_TEMPLATES_STORAGE_NAME, session);
-  Selection->Initialize(templatesCacheProvider, session.ActiveCompany(), *_recentTemplates);
+  TemplateMenu->Initialize(templatesCacheProvider, session.ActiveCompany(), *_recentTemplates);
   Enter(State::TemplateSelection);
 }
 
-void DataCollectionMenuController::ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
-                                                const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
+void DataCollectionMenuController::ShowAccuracyBubbles(
+    LocationCorrectorsOrchestratorWrapper& corrections,
+    const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
   AccuracyBubbles->Initialize(corrections, _options->GetOptions().MeasurementSystem, bubbleState);
   AccuracyBubbles->SetAccuracyBubblesVisible(true);
 }
@@ -66,13 +69,13 @@ void DataCollectionMenuController::Enter(State state) {
   if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::TemplateSelection)
-    Selection->Enable();
+    TemplateMenu->Enable();
   else
-    Selection->Disable();
-  DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::InfocardPreview);
+    TemplateMenu->Disable();
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::InfocardPreview);
   ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden these buttons
   if (state != State::Exit) return;
-  Placement->Dispose();
+  ObjectForm->Dispose();
   DataCollectionCloseRequested.Invoke();
 }
 
@@ -86,23 +89,23 @@ void DataCollectionMenuController::ChangeAlwaysOnDisplayButtonsState(bool activa
 void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationModel,
                                                     const TexturePtr& gisSymbolImage) {
   if (!creationModel) return _log->LogError("Template model is not found");
-  Placement->Enable();
+  ObjectForm->Enable();
   try {
-    Placement->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
+    ObjectForm->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
   } catch (const std::exception& problem) {
     _log->LogException(std::current_exception());
-    Placement->Dispose();
+    ObjectForm->Dispose();
     return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
   _currentTemplate = creationModel;
-  _initialAttributes = Placement->Attributes->GetAttributes();
+  _initialAttributes = ObjectForm->Attributes->GetAttributes();
   Enter(State::InfocardPreview);
 }
 
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
     const PlacemarkCreationTemplateViewModel& model) const {
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isReceiverOnPole = options.HeightOnPole().has_value();
+  const bool isReceiverOnPole = options.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   const PoleHeightDetector poleHeightDetector(_arPlaneDetector, options);
@@ -142,7 +145,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  Placement->Dialog->AskToDiscard([this] { Enter(State::Exit); });
+  ObjectForm->Dialog->AskToDiscard([this] { Enter(State::Exit); });
 }
 
 // ---- sending ----
@@ -152,19 +155,19 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
   FindStoredObject();
   if (_createdObject || _possiblyStoredForms.empty()) return Send(templateDto);
-  Placement->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
-                                  [this, templateDto] { Send(templateDto); });
+  ObjectForm->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
+                                   [this, templateDto] { Send(templateDto); });
 }
 
 void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {
   _recentTemplates->AddToStorage(_currentTemplate);
-  Placement->Disable();
+  ObjectForm->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
-  _sending.Send({.Begin = [this, templateDto] { return Save(templateDto); },
+  _sending.Send({.SendRequests = [this, templateDto] { return Save(templateDto); },
                  .OnStored = [this] { CloseIfAllIsStored(); },
                  .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale =
+                 .ReloadRecord =
                      [this] {
                        ReloadLayer();
                        ReloadTemplates();
@@ -175,7 +178,7 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   FindStoredObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
   if (_possiblyStoredForms.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
-  return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, Placement->Model()),
+  return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
                                   "SystemMessages/placemark_creation_successfully",
                                   "SystemMessages/placemark_dont_creation_successfully");
 }
@@ -183,7 +186,7 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
 std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() const {
   std::set<std::string> placemarkIds;
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
-    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == Placement->Model().FeatureLayerConfigurationId)
+    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == ObjectForm->Model().FeatureLayerConfigurationId)
       placemarkIds.insert(placemark->PlacemarkViewModel->Id);
   return placemarkIds;
 }
@@ -192,7 +195,7 @@ std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() co
 // layer: a new placemark at the position that was sent is the created object.
 void DataCollectionMenuController::FindStoredObject() {
   if (_createdObject || _possiblyStoredForms.empty()) return;
-  PlacemarkInitializationViewModel model = Placement->Model();
+  PlacemarkInitializationViewModel model = ObjectForm->Model();
   for (const std::string& id : FindPlacemarkIdsOnLayer())
     for (const PlacemarkCreationDto& form : _possiblyStoredForms) {
       if (_placemarkIdsBeforeSending.contains(id) ||
@@ -213,7 +216,7 @@ void DataCollectionMenuController::SetCreatedObject(PlacemarkInitializationViewM
 // Shows the form again, with the user's input.
 void DataCollectionMenuController::ReopenForm() {
   ChangeAlwaysOnDisplayButtonsState(true);
-  Placement->Enable();
+  ObjectForm->Enable();
 }
 
 void DataCollectionMenuController::ReloadLayer() const {
@@ -229,8 +232,8 @@ void DataCollectionMenuController::ReloadTemplates() {
     for (const TemplatePtr& entry : task.Result())
       if (AreEquals(*entry, *_currentTemplate)) {
         _currentTemplate = entry;
-        return Placement->UpdateAttributes(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-                                           *entry->Template);
+        return ObjectForm->UpdateAttributes(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+                                            *entry->Template);
       }
   });
   RunCoroutine(reloadTask, *this);
@@ -239,12 +242,12 @@ void DataCollectionMenuController::ReloadTemplates() {
 // Closes the form if the server has stored all its values. If the response was late, the user may have changed some
 // values in the meantime: then the form stays open.
 void DataCollectionMenuController::CloseIfAllIsStored() {
-  const auto form = Placement->Content();
+  const auto form = ObjectForm->Content();
   if (!form || !_createdObject->Matches(*form)) return;
   // The next object from this template starts with the values of this form.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
-  if (Placement->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
+  if (ObjectForm->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
     _currentTemplate->HasValuesOfLastObject = true;
   Enter(State::Exit);
 }
@@ -262,7 +265,7 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
       ExistingObject::LayerOf(model), record->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
       record, templateDto.Geometry, recordedGeometry));
   co_yield creationTask.Run();
-  if (MayBeStored(creationTask.Exception())) _possiblyStoredForms.push_back(templateDto);
+  if (MayHaveStoredRecord(creationTask.Exception())) _possiblyStoredForms.push_back(templateDto);
   creationTask.Wait();
   model.FullDataViewModel = record;
   SetCreatedObject(model, templateDto);
@@ -272,10 +275,11 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
 void BuildDataCollectionMenu(SceneObject& root) {
   auto& menu = root.Add<DataCollectionMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  menu.Placement = &AddPlacementScreen(root, screen);
-  menu.Selection = &AddTemplatesSelection(screen);
+  menu.ObjectForm = &AddPlacementScreen(root, screen);
+  menu.TemplateMenu = &AddTemplatesSelection(screen);
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object()).Place({0, 1}, {250, TOUCH_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
+  RectOf(menu.AccuracyBubbles->Object())
+      .PlaceAtAnchor({0, 1}, {250, TOUCH_TARGET_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
   menu.CloseButton = &AddCloseButtonOverScene(screen);
 }
 

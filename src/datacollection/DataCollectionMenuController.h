@@ -20,8 +20,8 @@ class DataCollectionMenuController : public Component {
 
   Event<> DataCollectionCloseRequested;
 
-  Ref<TemplatesSelectionController> Selection;
-  Ref<PlacemarkCreationMenuController> Placement;
+  Ref<TemplatesSelectionController> TemplateMenu;
+  Ref<PlacemarkCreationMenuController> ObjectForm;
   Ref<Button> CloseButton;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 
@@ -29,8 +29,8 @@ class DataCollectionMenuController : public Component {
   void Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
-  void ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
-                    const std::shared_ptr<GnssBubbleStateController>& bubbleState) const;
+  void ShowAccuracyBubbles(LocationCorrectorsOrchestratorWrapper& corrections,
+                           const std::shared_ptr<GnssBubbleStateController>& bubbleState) const;
   State CurrentState() const { return _state; }
 
   void OnCreated() override;

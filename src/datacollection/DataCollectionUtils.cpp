@@ -51,7 +51,7 @@ GeoCoordinate DataCollectionUtils::MeasuredPosition(const GnssData& fix, double 
   if (!isReceiverOnPole) {
     const LocationEstimate estimate = LocateUser();
     const bool isSceneReliable = estimate.Source == LocationSource::Scene && IsTrackingUsable();
-    position = isSceneReliable ? estimate.Place
+    position = isSceneReliable ? estimate.Position
                                : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
@@ -71,7 +71,7 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
 
 bool DataCollectionUtils::IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole) {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return fix.MeasuredAt >= tracking.SteadySince() ||
+  return fix.MeasuredAt >= tracking.StableTrackingSince() ||
          (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= tracking.TrackedSince()));
 }
 
@@ -92,7 +92,7 @@ Vector3 DataCollectionUtils::GetUserPosition() {
   return cameraPosition - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(cameraPosition);
 }
 
-void DataCollectionUtils::ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown) {
+void DataCollectionUtils::SetPlacementSurfacesVisible(const Ref<IArPlaneDetector>& planes, bool isShown) {
   if (auto* scene = FindComponent<ISceneManager>())
     scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
   if (!planes) return;

@@ -34,7 +34,7 @@ struct DataCollectionUtils {
 
   // Shows or hides the surfaces on which objects can be placed: the ground's grid, and the horizontal planes that the
   // phone has detected.
-  static void ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown);
+  static void SetPlacementSurfacesVisible(const Ref<IArPlaneDetector>& planes, bool isShown);
 
   // Returns a form's field for each attribute. Matches attributes and captions by their order. If their numbers differ,
   // or if a caption is the key of another attribute, matches them by key. An attribute without a caption shows its key.

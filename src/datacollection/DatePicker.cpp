@@ -12,8 +12,8 @@ using namespace std::chrono;
 
 constexpr int DAYS_PER_WEEK = 7, SHOWN_WEEKS = 6;
 constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, SHOWN_WEEKS + 1};  // with the row of weekdays
-const Vector2 MARGINS_AND_HEADER_SIZE(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
-const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_SIZE + MARGINS_AND_HEADER_SIZE;
+const Vector2 MARGINS_AND_HEADER_SIZE(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_TARGET_SIZE);
+const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_TARGET_SIZE + MARGINS_AND_HEADER_SIZE;
 
 }  // namespace
 
@@ -27,7 +27,7 @@ void DatePicker::Open(Date date) {
 
 // Makes the days as large as other buttons, or smaller if the screen is too small.
 void DatePicker::OnEveryFrame() {
-  const Vector2 cardSize = glm::min(MAX_CARD_SIZE, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
+  const Vector2 cardSize = glm::min(MAX_CARD_SIZE, CanvasOf(Object())->SizeInUnits() - 2 * SCREEN_SPACING);
   RectTransform& card = RectOf(*DayGrid->Parent());
   if (card.SizeDelta() == cardSize) return;
   DayGrid->Get<GridLayout>()->CellSize = (cardSize - MARGINS_AND_HEADER_SIZE) / GRID_SIZE;
@@ -60,7 +60,7 @@ void DatePicker::ShowMonth() {
     }
     const std::string dayNumber = std::to_string(static_cast<unsigned>(date.day()));
     auto& button =
-        AddAction(*DayGrid, dayNumber, dayNumber, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
+        AddActionButton(*DayGrid, dayNumber, dayNumber, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
     button.Clicked.AddListener(this, [this, date] {
       Object().SetActive(false);
       DatePicked.Invoke(date);
@@ -77,22 +77,22 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   TextFormat titleFormat = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
   titleFormat.Size = 14;  // fits between the arrows
   picker.Title = &AddText(card, "Title", "", titleFormat);
-  RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   const auto addArrow = [&](const char* name, std::string_view icon, float side, float offset, months change) {
     auto& button = AddIconButton(card, name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({side, 1}, {TOUCH_SIZE, TOUCH_SIZE}, {offset, 0});
+    RectOf(button.Object()).PlaceAtAnchor({side, 1}, {TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE}, {offset, 0});
     button.Clicked.AddListener(&picker, [&picker, change] { picker.ChangeMonth(change); });
   };
   addArrow("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
-  addArrow("MonthBefore", ICON_BACK, 0, TOUCH_SIZE, months(-1));
-  addArrow("MonthAfter", ICON_FORWARD, 1, -TOUCH_SIZE, months(1));
+  addArrow("MonthBefore", ICON_BACK, 0, TOUCH_TARGET_SIZE, months(-1));
+  addArrow("MonthAfter", ICON_FORWARD, 1, -TOUCH_TARGET_SIZE, months(1));
   addArrow("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
 
   SceneObject& dayGrid = AddRectangle(card, "Days");
-  RectOf(dayGrid).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
+  RectOf(dayGrid).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_TARGET_SIZE + SCREEN_SPACING);
   auto& gridLayout = dayGrid.Add<GridLayout>();
   gridLayout.Columns = DAYS_PER_WEEK;
-  gridLayout.CellSize = Vector2(TOUCH_SIZE);
+  gridLayout.CellSize = Vector2(TOUCH_TARGET_SIZE);
   picker.DayGrid = &dayGrid;
   return picker;
 }

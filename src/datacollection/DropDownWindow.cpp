@@ -15,7 +15,7 @@ Button& AddValueRow(SceneObject& content, const std::string& text, bool isSelect
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
   caption->SetFormat(FormatOf(TextRole::Body));
-  RectOf(caption->Object()).Stretch(CHECKMARK_SPACE, 4, 4, 4);
+  RectOf(caption->Object()).FillParent(CHECKMARK_SPACE, 4, 4, 4);
   if (isSelected) MarkAsSelected(row.Object());
   return row;
 }
@@ -49,7 +49,7 @@ void DropDownWindow::FitWindowToScreen() {
   if (!Object().IsActive()) return;
   LayOutNow(Object());
   const float contentHeight = List->Content->Size().y + 2 * SCREEN_SPACING;
-  const float maxHeight = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
+  const float maxHeight = CanvasOf(Object())->SizeInUnits().y - 2 * TOUCH_TARGET_SIZE;
   RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(contentHeight, maxHeight)});
   if (_selectedRow) List->ScrollTo(RectOf(*_selectedRow));
 }
@@ -60,8 +60,8 @@ void DropDownWindow::CloseDialog() {
 }
 
 Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& cardSize) {
-  auto& shade = AddImage(screenRoot, std::move(name), SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
+  auto& shade = AddImage(screenRoot, std::move(name), DIMMING_COLOUR);
+  RectOf(shade.Object()).FillParent();
   shade.Object().SetActive(false);
   auto& button = shade.Object().Add<Button>();
   button.PressedColour = WHITE;
@@ -75,8 +75,8 @@ DropDownWindow& AddDropDownWindow(SceneObject& screenRoot) {
   Button& shade = AddShadedCard(screenRoot, "DropDownWindow", {WINDOW_WIDTH, 0});
   auto& window = shade.Object().Add<DropDownWindow>();
   auto& list = AddScrollView(*shade.Object().FindChild("Card"), "List");
-  RectOf(list.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
-  list.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(list.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  list.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   window.List = &list;
   shade.Clicked.AddListener(&window, &DropDownWindow::CloseDialog);
   return window;

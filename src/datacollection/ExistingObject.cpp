@@ -82,7 +82,7 @@ GeometryDtoPtr CopyOf(const GeometryDtoPtr& placedGeometry) {
 
 }  // namespace
 
-void ReloadIfMoved(const PlacemarkFullDataViewModel& record) {
+void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record) {
   const auto shownPosition = ShownPosition(record.DataSourceId, record.Id);
   const PointGeometry recordedPosition(record.Latitude, record.Longitude, record.Altitude);
   if (shownPosition &&
@@ -120,7 +120,7 @@ bool ExistingObject::Matches(const PlacemarkCreationDto& form) const {
          !IsLocationChanged(_savedVertices, form.Geometry);
 }
 
-PlacemarkFullPtr ExistingObject::WithChanges(const PlacemarkCreationDto& form) const {
+PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDto& form) const {
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_model.FullDataViewModel);
   WriteAttributes(ChangedAttributes(_savedAttributes, form.Attributes), *record);
   SetGeometry(*record, ToGeometry(form.Geometry));
@@ -136,7 +136,7 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
   if (!reloadTask.IsFaulted()) {
     record = *reloadTask.Result();
     record.Geometry = CopyOf(record.Geometry);
-    ReloadIfMoved(record);
+    ReloadLayerIfMoved(record);
   }
 
   std::exception_ptr failure;
@@ -153,7 +153,7 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
                                                     "SystemMessages/placemark_position_update_success",
                                                     "SystemMessages/placemark_position_update_failed"));
     co_yield savingTask.Run();
-    if (!failure || MayBeStored(savingTask.Exception())) failure = savingTask.Exception();
+    if (!failure || MayHaveStoredRecord(savingTask.Exception())) failure = savingTask.Exception();
   }
   if (failure) std::rethrow_exception(failure);
   // Reloads the layer: only the server knows how the attributes affect the object's depth and how it is drawn.
@@ -175,7 +175,7 @@ Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::v
   const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
       LayerOf(_model), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties, std::move(values)));
   co_yield updateTask.Run();
-  if (updateTask.IsFaulted() && !MayBeStored(updateTask.Exception())) _savedAttributes = attributesBefore;
+  if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedAttributes = attributesBefore;
   updateTask.Wait();
   WriteAttributes(changes, record);
   _savedAttributes.insert(_savedAttributes.end(), changes.begin(), changes.end());
@@ -189,7 +189,7 @@ Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reloadTask, Geometry
   const auto verticesBefore = std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placedGeometry));
   const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
   co_yield updateTask.Run();
-  if (updateTask.IsFaulted() && !MayBeStored(updateTask.Exception())) _savedVertices = verticesBefore;
+  if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedVertices = verticesBefore;
   updateTask.Wait();
   SetGeometry(record, ToGeometry(recordedGeometry));
   _savedVertices = PointsOf(ToGeometry(placedGeometry));

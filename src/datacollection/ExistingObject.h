@@ -20,7 +20,7 @@ class ExistingObject {
   bool Matches(const PlacemarkCreationDto& form) const;
   // Returns a copy of the record with the form's changes. Call this only without a templateRecord, because it does not
   // convert heights.
-  PlacemarkFullPtr WithChanges(const PlacemarkCreationDto& form) const;
+  PlacemarkFullPtr CopyRecordWithChanges(const PlacemarkCreationDto& form) const;
   // Saves changed attributes and a changed position with a request each, and shows a message about each outcome.
   Routine SaveChanges(Sending& sending, PlacemarkCreationDto form);
   void ShowInScene() const;
@@ -48,7 +48,7 @@ class ExistingObject {
 };
 
 // Reloads the layer if the scene shows the record at another position, for example because a colleague has moved it.
-void ReloadIfMoved(const PlacemarkFullDataViewModel& record);
+void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record);
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
                                                  std::vector<AttributeFieldDto> now);

@@ -94,13 +94,13 @@ void PreviewHeader::ShowWarning(const std::string& text) {
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   constexpr float CIRCLE_SIZE = 10, SYMBOL_SIZE = ICON_SIZE;
   SceneObject& row = AddRectangle(parent, "Header");
-  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   auto& header = row.Add<PreviewHeader>();
   const auto addSymbol = [&](const char* name, TexturePtr texture) {
     auto& symbol = AddImage(row, name, WHITE, std::move(texture));
     symbol.IsHittable = false;
     symbol.SetPreserveAspect(true);
-    RectOf(symbol.Object()).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
+    RectOf(symbol.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
     return &symbol;
   };
   header.GisSymbol = addSymbol("GisSymbol", nullptr);
@@ -108,10 +108,11 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   header.ColouredCircle = &AddImage(row, "Colour", WHITE);
   header.ColouredCircle->SetSprite(DiscSprite());
   header.ColouredCircle->IsHittable = false;
-  RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
+  RectOf(header.ColouredCircle->Object())
+      .PlaceAtAnchor({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
 
   SceneObject& textContainer = AddRectangle(row, "Texts");
-  RectOf(textContainer).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  RectOf(textContainer).FillParent(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
   textContainer.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // at the left, and vertically centred
   const auto addTextLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, background);
@@ -132,7 +133,7 @@ PreviewHeader& AddFormButton(SceneObject& parent) {
   background.SetTint(GLASS_FIELD_COLOUR);
   row.Add<Button>();
   auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
-  RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+  RectOf(arrow.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
 
   SceneObject& textContainer = *header.Location->Object().Parent();
   RectOf(textContainer).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});

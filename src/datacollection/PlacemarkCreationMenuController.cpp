@@ -24,7 +24,7 @@ void PlacemarkCreationMenuController::OnCreated() {
     ChangePlacementControl(isOn ? PlacementControlType::Camera : PlacementControlType::Hand);
   });
   const auto connectLineButton = [this](std::size_t buttonIndex, void (LineCreationController::*edit)()) {
-    LineButtons.at(buttonIndex)->Clicked.AddListener(this, [this, buttonIndex, edit] {
+    VertexButtons.at(buttonIndex)->Clicked.AddListener(this, [this, buttonIndex, edit] {
       if (buttonIndex > 0) Hints->DismissHint();  // a message tells the user if a vertex must be tapped first
       if (auto* line = dynamic_cast<LineCreationController*>(_geometryController.get())) (line->*edit)();
     });
@@ -52,7 +52,7 @@ void PlacemarkCreationMenuController::OnCreated() {
     SetScenarioRelatedToPlacementState();
     const bool isAiming = PointerPlacementController->GetControlType() == PlacementControlType::Camera;
     AimButton->Init(isAiming);
-    LineButtons[0]->Object().Get<TapGuard>()->GuardsRepeatedTaps = !isAiming;  // when aiming, each press counts
+    VertexButtons[0]->Object().Get<TapGuard>()->GuardsRepeatedTaps = !isAiming;  // when aiming, each press counts
     Hints->ShowHint(PointerPlacementController->GetControlType(), type);
   });
   pointerPlacement.TouchArea->Get<TapGesture>()->Tapped.AddListener(this, [this](const PointerEvent&, int) {
@@ -107,7 +107,7 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
                            {startData.InialLocation, canPlaceAtFix ? fix : std::nullopt, _model.InitialPoleHeight});
   AddArrowToPointer();
 
-  for (const auto& button : LineButtons) button->Object().SetActive(isLine);
+  for (const auto& button : VertexButtons) button->Object().SetActive(isLine);
   Menu->Collapse();
   UndoRedo->SetInteractability(true);
   Hints->Reset(_model.IsExistingObject);
@@ -128,7 +128,8 @@ void PlacemarkCreationMenuController::CreateGeometryController() {
       if (line.CreateGeometry()) Hints->DismissHint();  // two vertices: the user no longer needs the hint
     });
     const auto updateLineButtons = [this, &line = *line] {
-      for (const std::size_t buttonIndex : {1, 2}) LineButtons.at(buttonIndex)->SetInteractable(line.HasActiveVertex());
+      for (const std::size_t buttonIndex : {1, 2})
+        VertexButtons.at(buttonIndex)->SetInteractable(line.HasActiveVertex());
     };
     line->LineUpdated.AddListener(this, updateLineButtons);
     updateLineButtons();
@@ -275,12 +276,12 @@ std::string PlacemarkCreationMenuController::PositionHint(const GeoCoordinate& p
   const LocationEstimate userEstimate = LocateUser();
   if (userEstimate.Source == LocationSource::None)
     return Localise("DataCollection/tap_then_drag");  // the distance is unknown
-  const double distance = GpsUtils::GetDistance(userEstimate.Place, position);
+  const double distance = GpsUtils::GetDistance(userEstimate.Position, position);
   if (distance < ROUNDING_STEP) return "";
   const bool isMetric = _options->GetOptions().MeasurementSystem == MeasurementSystem::Metric;
   return Format(Localise("DataCollection/lies_away"),
-                isMetric ? NumberForUser(std::round(distance / ROUNDING_STEP) * ROUNDING_STEP, 0, 1) + " m"
-                         : NumberForUser(MeterToFeetConverter(distance), 0, 0) + "'");
+                isMetric ? FormatNumberForUser(std::round(distance / ROUNDING_STEP) * ROUNDING_STEP, 0, 1) + " m"
+                         : FormatNumberForUser(MeterToFeetConverter(distance), 0, 0) + "'");
 }
 
 void PlacemarkCreationMenuController::OnEveryFrame() {
@@ -314,7 +315,7 @@ void PlacemarkCreationMenuController::StopAiming() {
 void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (!_geometryController) return;
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isReceiverOnPole = options.HeightOnPole().has_value();
+  const bool isReceiverOnPole = options.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {

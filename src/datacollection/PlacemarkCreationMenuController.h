@@ -30,8 +30,8 @@ class PlacemarkCreationMenuController : public Component {
   Ref<DropDownMenu> Menu;
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;
-  std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
-  Ref<DialogScreenController> Dialog;    // covers the canvas, and is shared by all its screens
+  std::vector<Ref<Button>> VertexButtons;  // add, move, delete a vertex
+  Ref<DialogScreenController> Dialog;      // covers the canvas, and is shared by all its screens
 
   // Starts a placement. Call Enable() first. If this fails, for example because of an attribute with an unknown type,
   // throws an exception and disposes of the placement.

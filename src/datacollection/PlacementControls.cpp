@@ -70,7 +70,7 @@ std::optional<float> CameraControl::AimedHeight() const {
   const float distance =
       forwardToPointer > 0 ? glm::dot(offsetToPointer, offsetToPointer) / forwardToPointer : MAX_VIEW_DISTANCE;
   if (distance >= MAX_VIEW_DISTANCE || glm::length(offsetToPointer) > PlacementStrategy::MAX_DISTANCE) return {};
-  return viewRay.At(distance).y;
+  return viewRay.PointAt(distance).y;
 }
 
 bool CameraControl::MovePointerVertically() {
@@ -102,7 +102,7 @@ bool HandControl::DragHorizontally(const Vector2& millimetres) {
   Vector3 direction = _pointer->Object().Forward();
   if (millimetres.y > 0 && !IsInCameraView(position)) {  // moves the pointer into the view
     const Ray viewRay = ViewRay();
-    direction = viewRay.At(CAMERA_FORWARD_OFFSET) - position;
+    direction = viewRay.PointAt(CAMERA_FORWARD_OFFSET) - position;
   }
   return _placementStrategy.SetHorizontalPosition(position + direction * (SWIPE_SENSITIVITY * millimetres.y));
 }

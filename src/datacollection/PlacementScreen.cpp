@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-constexpr float PANEL_WIDTH = 344, PANEL_HEIGHT = 2 * TOUCH_SIZE + 3 * SCREEN_SPACING;
+constexpr float PANEL_WIDTH = 344, PANEL_HEIGHT = 2 * TOUCH_TARGET_SIZE + 3 * SCREEN_SPACING;
 constexpr float SLIDING_SECONDS = 0.3f;
 constexpr std::string_view ICON_UNDO = "9 19 4 14 9 9, 4 14 14 14, a 14 9.5 4.5 -90 90, 14 5 9 5";
 constexpr std::string_view ICON_REDO = "15 19 20 14 15 9, 20 14 10 14, a 10 9.5 4.5 90 270, 10 5 15 5";
@@ -21,17 +21,17 @@ constexpr std::string_view ICON_MOVE =
 
 SceneObject& AddRow(SceneObject& parent, const char* name) {
   SceneObject& row = AddRectangle(parent, name);
-  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   row.Add<ListLayout>().IsVertical = false;
   return row;
 }
 
 SceneObject& AddTouchArea(SceneObject& placementRoot) {
-  auto& area = AddImage(placementRoot, "TouchArea", CLEAR);
-  RectOf(area.Object()).Stretch();
+  auto& area = AddImage(placementRoot, "TouchArea", TRANSPARENT);
+  RectOf(area.Object()).FillParent();
   area.Object().Add<PointerGesture>();
   area.Object().Add<TapGesture>();
-  area.Object().Add<TransformGesture>().Kinds = TRANSFORM_TRANSLATION;
+  area.Object().Add<TransformGesture>().AllowedKinds = TRANSFORM_TRANSLATION;
   return area.Object();
 }
 
@@ -62,11 +62,11 @@ void AddScenarios(SwipeUpScreen& swipeScreen, const Ref<RectTransform>& sheet) {
 }
 
 void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
-  auto& interactionBlocker = AddImage(placementRoot, "Blocker", CLEAR);
-  RectOf(interactionBlocker.Object()).Stretch();
+  auto& interactionBlocker = AddImage(placementRoot, "Blocker", TRANSPARENT);
+  RectOf(interactionBlocker.Object()).FillParent();
   interactionBlocker.Object().SetActive(false);
-  auto& outsideFormBlocker = AddImage(placementRoot, "OutsideForm", CLEAR);
-  RectOf(outsideFormBlocker.Object()).Stretch();
+  auto& outsideFormBlocker = AddImage(placementRoot, "OutsideForm", TRANSPARENT);
+  RectOf(outsideFormBlocker.Object()).FillParent();
   outsideFormBlocker.Object().SetActive(false);
   controller.OutsideFormBlocker = &outsideFormBlocker.Object();
 
@@ -88,10 +88,10 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCrea
   RectOf(controller.Header->Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({0, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE, 0});
+      .SetOffsetMin({0, -TOUCH_TARGET_SIZE})
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
   auto& closeButton = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
-  RectOf(closeButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  RectOf(closeButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
 
   auto& swipeScreen = sheet.Add<SwipeUpScreen>();
   swipeScreen.SwipeableScreen = &RectOf(sheet);
@@ -108,7 +108,7 @@ HighlightButtonController& AddAimButton(SceneObject& row) {
   auto& highlight = AddImage(aimButton.Object(), "Active", ACCENT_COLOUR);
   highlight.SetSprite(RoundedSprite());
   highlight.IsHittable = false;
-  RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
+  RectOf(highlight.Object()).FillParent(2, 2, 2, 2);
   highlight.Object().SetAsFirstSibling();
   highlight.Object().SetActive(false);
   auto& highlightController = aimButton.Object().Add<HighlightButtonController>();
@@ -126,11 +126,11 @@ void AddMoreMenu(SceneObject& placementRoot, SceneObject& panel, Button& moreBut
   undoRedoMenu.UndoButton = &AddIconButton(menuPanel, "Undo", ICON_UNDO, Background::Glass);
   undoRedoMenu.RedoButton = &AddIconButton(menuPanel, "Redo", ICON_REDO, Background::Glass);
   controller.UndoRedo = &undoRedoMenu;
-  controller.LineButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
-  controller.LineButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
+  controller.VertexButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
+  controller.VertexButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
 
   auto& timer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
-  RectOf(timer.Object()).Stretch(4, 4, 4, 4);
+  RectOf(timer.Object()).FillParent(4, 4, 4, 4);
   auto& dropDownMenu = panel.Add<DropDownMenu>();
   dropDownMenu.OpenButton = &moreButton;
   dropDownMenu.ButtonsContainer = &menuPanel;
@@ -147,14 +147,14 @@ void FillRemainingWidth(Button& button) {
   TextFormat format = text.Format();
   format.Size = 15;  // a long word must fit on a narrow phone
   text.SetFormat(format);
-  RectOf(text.Object()).Stretch(2, 2, 2, 2);
+  RectOf(text.Object()).FillParent(2, 2, 2, 2);
 }
 
 void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
   SceneObject& panel = AddRoundedPanel(placementRoot, "Panel", Background::Glass).Object();
   controller.ButtonPanel = &RectOf(panel);
   auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  list.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
 
@@ -163,19 +163,19 @@ void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController&
   SceneObject& row = AddRow(panel, "Buttons");
   controller.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
   controller.AimButton = &AddAimButton(row);
-  controller.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
+  controller.VertexButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
   auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);
-  controller.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
+  controller.DoneButton = &AddActionButton(row, "Done", Localise("DataCollection/done"));
   FillRemainingWidth(*controller.DoneButton);
 
   AddMoreMenu(placementRoot, panel, moreButton, controller);
-  for (const auto& button : controller.LineButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
+  for (const auto& button : controller.VertexButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placementRoot) {
   SceneObject& panel = AddRoundedPanel(placementRoot, "Hint", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;
-  panel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
   auto& text = AddText(panel, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   auto& hints = panel.Add<PlacementControlHintsManager>();
@@ -190,23 +190,24 @@ void PlacemarkCreationMenuController::ArrangeForOrientation() const {
   constexpr float MENU_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float hintWidth = isPortrait ? 280 : 256;
-  const float panelWidth = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
+  const float panelWidth = std::min(PANEL_WIDTH, CanvasOf(Object())->SizeInUnits().x - 2 * SCREEN_SPACING);
   const float horizontalAnchor = isPortrait ? 0.5f : 1;
   const float rightOffset = isPortrait ? panelWidth / 2 : -SCREEN_SPACING;
-  ButtonPanel->Place({horizontalAnchor, 0}, {panelWidth, PANEL_HEIGHT}, {isPortrait ? 0 : rightOffset, SCREEN_SPACING});
+  ButtonPanel->PlaceAtAnchor({horizontalAnchor, 0}, {panelWidth, PANEL_HEIGHT},
+                             {isPortrait ? 0 : rightOffset, SCREEN_SPACING});
   RectOf(*Menu->ButtonsContainer)
       .SetAnchors({horizontalAnchor, 0}, {horizontalAnchor, 0})
       .SetPivot({1, 0})
       .SetAnchoredPosition({rightOffset, MENU_BOTTOM});
   RectOf(Hints->Object())
-      .Place({0.5f, 0}, {hintWidth, TOUCH_SIZE},
-             isPortrait ? Vector2(0, MENU_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
-                        : Vector2(-(panelWidth + SCREEN_SPACING) / 2, SCREEN_SPACING));
+      .PlaceAtAnchor({0.5f, 0}, {hintWidth, TOUCH_TARGET_SIZE},
+                     isPortrait ? Vector2(0, MENU_BOTTOM + TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING)
+                                : Vector2(-(panelWidth + SCREEN_SPACING) / 2, SCREEN_SPACING));
 }
 
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen) {
   SceneObject& placementRoot = AddRectangle(screen, "Placement");
-  RectOf(placementRoot).Stretch();
+  RectOf(placementRoot).FillParent();
   placementRoot.SetActive(false);
   auto& controller = placementRoot.Add<PlacemarkCreationMenuController>();
 

@@ -26,7 +26,7 @@ PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
 
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
     : _arPlaneDetector(std::move(arPlaneDetector)),
-      _phoneHeightOnPole(options.HeightOnPole()),
+      _phoneHeightOnPole(options.PhoneHeightOnPole()),
       _antennaOffset(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
 
 float PoleHeightDetector::GetPoleHeight() const {

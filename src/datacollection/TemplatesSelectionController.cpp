@@ -17,7 +17,7 @@ constexpr float CLOSED_HEIGHT_RATIO = 0.55f;  // of the screen's height
 Button& AddListRow(SceneObject& content, const std::string& name) {
   auto& background = AddImage(content, name, SHEET_COLOUR);
   background.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(background.Object(), "Line", LINE_COLOUR);
+  auto& line = AddImage(background.Object(), "Line", SEPARATOR_COLOUR);
   line.IsHittable = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   return background.Object().Add<Button>();
@@ -161,9 +161,9 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     if (!dataSourceIds.insert(entry->DataSourceId).second) continue;
     auto& folder = AddListRow(*Content, entry->DataSourceSlug);
     auto& nameText = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
-    RectOf(nameText.Object()).Stretch(SCREEN_SPACING, 0, TOUCH_SIZE, 0);
+    RectOf(nameText.Object()).FillParent(SCREEN_SPACING, 0, TOUCH_TARGET_SIZE, 0);
     auto& icon = AddIcon(folder.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
-    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+    RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
     folder.Clicked.AddListener(this, [this, entry] {
       Header->ChangeToFolderView(entry->DataSourceSlug);
       _templateSearch.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
@@ -178,7 +178,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   auto& row = AddListRow(*Content, entry->FeatureLayerName);
   const TexturePtr symbol = GisSymbolOf(*entry->Template);
   auto& header = AddPreviewHeader(row.Object(), Background::Sheet);
-  RectOf(header.Object()).Stretch();
+  RectOf(header.Object()).FillParent();
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);
   row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
@@ -201,11 +201,11 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   auto& selection = sheet.Add<TemplatesSelectionController>();
 
   SceneObject& headerBar = AddRectangle(sheet, "Header");
-  RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& header = headerBar.Add<TemplatesSelectionHeader>();
   auto& barLayout = headerBar.Add<ListLayout>();
   barLayout.IsVertical = false;
-  barLayout.Inside.Left = SCREEN_SPACING;
+  barLayout.InnerPadding.Left = SCREEN_SPACING;
   const auto fillWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
   header.BackButton = &AddIconButton(headerBar, "Back", ICON_BACK, Background::Sheet);
   header.Title = &AddText(headerBar, "Title", "", FormatOf(TextRole::Title));
@@ -222,8 +222,9 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
 
   auto& loaderIcon = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
   auto& loader = loaderIcon.Object().Add<AwaitingLoader>();
-  loader.LoadingAnimation = {
-      .Name = "Loading", .Loop = true, .Placements = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
+  loader.LoadingAnimation = {.Name = "Loading",
+                             .Loop = true,
+                             .PlacementTracks = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
   selection.Loader = &loader;
 
   auto& swipeScreen = sheet.Add<SwipeUpScreen>();

@@ -38,7 +38,7 @@ Image DrawTexture(DemoBuilding::Finish finish) {
                            : finish == DemoBuilding::Finish::Bricks
                                ? y % (TEXTURE_SIZE / 8) < 2 || (x + row % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
                                : y % (TEXTURE_SIZE / 4) < 2;
-      if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
+      if (isJoint) image.SetPixel(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
     }
   return image;
 }
@@ -228,7 +228,7 @@ std::string DemoBuilding::I3sTexture() const {
     const Image tile = DrawTexture(static_cast<Finish>(textureIndex));
     const int left = textureIndex % 2 * TEXTURE_SIZE, bottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
     for (int y = 0; y < TEXTURE_SIZE; ++y)
-      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
+      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(left + x, bottom + y, tile.PixelAt(x, y));
   }
   return EncodePng(atlas);
 }

@@ -40,7 +40,7 @@ bool MatchesRoute(const std::vector<std::string>& route, const std::vector<std::
 
 struct DemoServer::State {
   explicit State(const Options& options)
-      : Organisation(options.Site.empty() ? DemoSite::DemoDescription() : options.Site),
+      : Organisation(options.Site.empty() ? DemoSite::DemoDescriptionPath() : options.Site),
         IsDefaultSite(options.Site.empty()) {
     if (!options.RecordPath.empty()) {
       RecordFile.open(options.RecordPath, std::ios::trunc);
@@ -112,17 +112,17 @@ struct DemoServer::State {
     HandlePostponedRequests(httpRequest.path == "/demo/mend");
     const Fault fault = TakeFault(httpRequest.target);
     if (fault.DelaySeconds > 0) DelayRequest(fault.DelaySeconds);
-    if (fault.IsResponseLost && fault.StoredAfterSeconds > 0) {
-      PostponeRequest(httpRequest, fault.StoredAfterSeconds);
+    if (fault.IsResponseLost && fault.HandledAfterSeconds > 0) {
+      PostponeRequest(httpRequest, fault.HandledAfterSeconds);
       return LoseResponse(fault.Status, httpResponse);
     }
     ServiceResponse response =
         fault.Status != 0 && !fault.IsResponseLost ? FaultResponse(fault.Status) : HandleRequest(httpRequest);
-    if (fault.IsGarbled)
+    if (fault.IsResponseGarbled)
       for (std::size_t i = response.Body.size() / 3; i < response.Body.size(); i += 7) response.Body[i] = '\x01';
-    RecordRequest(httpRequest, fault.IsCut ? 0 : response.Status);
+    RecordRequest(httpRequest, fault.IsResponseCut ? 0 : response.Status);
     if (fault.IsResponseLost) return LoseResponse(fault.Status, httpResponse);
-    if (fault.IsCut) {
+    if (fault.IsResponseCut) {
       const auto firstHalf = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
       httpResponse.set_content_provider(response.Body.size() + 1000, response.Type.c_str(),
                                         [firstHalf](std::size_t, std::size_t, httplib::DataSink& sink) {
@@ -343,7 +343,8 @@ DemoServer::~DemoServer() { ClearFaults(); }
 
 std::string DemoServer::Url() const { return _state->Organisation.Url; }
 
-DemoServer::Reply DemoServer::Ask(const std::string& method, const std::string& target, const std::string& body) {
+DemoServer::Reply DemoServer::SendColleagueRequest(const std::string& method, const std::string& target,
+                                                   const std::string& body) {
   httplib::Request httpRequest;
   httpRequest.method = method;
   httpRequest.target = target;
@@ -359,7 +360,7 @@ DemoServer::Reply DemoServer::Ask(const std::string& method, const std::string& 
   return {response.Status, response.Body};
 }
 
-void DemoServer::Fail(Fault fault) {
+void DemoServer::AddFault(Fault fault) {
   const std::lock_guard lock(_state->DataMutex);
   _state->Faults.push_back(std::move(fault));
 }
@@ -383,7 +384,7 @@ void DemoServer::EndSharedLinks() {
   _state->EndSharedLinks();
 }
 
-void DemoServer::Move(const std::string& token, const std::string& team) {
+void DemoServer::MoveIdentity(const std::string& token, const std::string& team) {
   const std::lock_guard lock(_state->DataMutex);
   _state->MoveIdentity(token, team);
 }
@@ -393,7 +394,7 @@ std::vector<DemoServer::Request> DemoServer::Requests() const {
   const std::lock_guard lock(_state->DataMutex);
   return _state->ReceivedRequests;
 }
-int DemoServer::DelayedRequests() const {
+int DemoServer::DelayedRequestCount() const {
   const std::lock_guard lock(_state->DataMutex);
   return _state->DelayedRequestCount;
 }

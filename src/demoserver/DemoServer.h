@@ -3,14 +3,14 @@
 //
 //   DemoServer server;                       // on a free port
 //   AppSettings::Instance().ReplaceBackendServer(server.Url());
-//   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
+//   server.AddFault({.Path = "/placemarks/", .Status = 500, .Times = 2});
 //   server.SetBytesPerSecond(20000);         // in real time, for both directions together
 //
 //   // Stores the tag, but sends no response:
-//   server.Fail({.Path = "/tags", .IsResponseLost = true, .Times = 1});
+//   server.AddFault({.Path = "/tags", .IsResponseLost = true, .Times = 1});
 //
 //   // Responds with a gateway timeout, and stores the tag 5 s later:
-//   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});
+//   server.AddFault({.Path = "/tags", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 5});
 //
 // Later responses include the posted data. Other programs can cause the same faults by requests to the server: POST
 // /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
@@ -40,13 +40,13 @@ class DemoServer {
     std::string Path;
     int Status = 0;  // sent instead of the response; 0: no change
     double DelaySeconds = 0;
-    bool IsCut = false;      // the connection closes in the middle of the response
-    bool IsGarbled = false;  // the response's bytes are damaged
+    bool IsResponseCut = false;      // the connection closes in the middle of the response
+    bool IsResponseGarbled = false;  // the response's bytes are damaged
     // The server handles the request, but the client gets no response: the connection closes or, if Status is set, a
     // gateway responds with that status.
     bool IsResponseLost = false;
-    double StoredAfterSeconds = 0;  // only with IsResponseLost: the delay before the request is handled
-    int Times = -1;                 // how many requests fail; -1: all until ClearFaults
+    double HandledAfterSeconds = 0;  // only with IsResponseLost: the delay before the request is handled
+    int Times = -1;                  // how many requests fail; -1: all until ClearFaults
   };
 
   struct Options {
@@ -67,9 +67,9 @@ class DemoServer {
     std::string Body;
   };
   // Sends a request as a colleague in the office. Faults do not affect it, and Requests() does not contain it.
-  Reply Ask(const std::string& method, const std::string& target, const std::string& body = {});
+  Reply SendColleagueRequest(const std::string& method, const std::string& target, const std::string& body = {});
 
-  void Fail(Fault fault);
+  void AddFault(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: no limit
   void CloseSource(std::string slug);    // makes a data source unavailable: searches return only other sources' records
   // Ends all faults, delays, slow connections and closed sources. Handles all postponed requests now.
@@ -78,9 +78,9 @@ class DemoServer {
   void EndSharedLinks();  // users of shared links must sign in again
   // Moves the identity with this sign-in token to another team, given as "company/team". From now on, the identity can
   // use only this team.
-  void Move(const std::string& token, const std::string& team);
+  void MoveIdentity(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
-  int DelayedRequests() const;  // how many requests a fault is delaying now
+  int DelayedRequestCount() const;  // how many requests a fault is delaying now
 
  private:
   struct State;

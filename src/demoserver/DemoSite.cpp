@@ -25,7 +25,7 @@ Point3DShape ReadShape(const FileLine& line, std::size_t argumentIndex, int obje
     return static_cast<Point3DShape>(objectNumber % SHAPE_COUNT);
   }
   const auto shape = ParseEnum<Point3DShape>(name);
-  if (!shape) line.Fail("there is no shape \"" + name + "\".");
+  if (!shape) line.ThrowError("there is no shape \"" + name + "\".");
   return *shape;
 }
 
@@ -40,7 +40,7 @@ std::shared_ptr<Data> CreateData(ObjectType type) {
 // argument. objectNumber counts the objects of the line.
 ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& argumentIndex, int objectNumber) {
   const std::string& command = line.Command();
-  const auto nextNumber = [&](const char* meaning) { return line.Number(argumentIndex++, meaning); };
+  const auto nextNumber = [&](const char* meaning) { return line.NumberArgument(argumentIndex++, meaning); };
   ObjectProperties properties;
   if (command == "pipe") {
     const auto pipe = CreateData<PipeLineDataViewModel>(ObjectType::Line);
@@ -122,7 +122,7 @@ Guid GuidOf(std::string_view text) {
   return *Guid::Parse(digits);
 }
 
-std::filesystem::path DemoSite::DemoDescription() { return ResourceFolder().parent_path() / "scenarios/demo.site"; }
+std::filesystem::path DemoSite::DemoDescriptionPath() { return ResourceFolder().parent_path() / "scenarios/demo.site"; }
 
 DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make_shared<SiteGround>()) {
   for (const FileLine& line : ReadLines(description)) {
@@ -130,11 +130,12 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     if (command == "street")
       ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
     else if (command == "undulation")
-      _geoidUndulation = line.Number(0, "metres");
+      _geoidUndulation = line.NumberArgument(0, "metres");
     else if (command == "terrain-off")
-      _terrainError = line.Number(0, "metres");
+      _terrainError = line.NumberArgument(0, "metres");
     else if (command == "pond")
-      _ponds.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")}, line.Number(2, "a radius")});
+      _ponds.push_back({{line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north")},
+                        line.NumberArgument(2, "a radius")});
     else if (command == "company")
       ReadCompany(line);
     else if (command == OWN_MAP || command == "own-terrain")
@@ -155,7 +156,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       _recordChanges.push_back(line);
     else if (command == "building")
       Buildings.push_back({description.parent_path() / line.Text(0, "a model's file"),
-                           {line.Number(1, "metres east"), line.Number(2, "metres north")}});
+                           {line.NumberArgument(1, "metres east"), line.NumberArgument(2, "metres north")}});
     else
       ReadObjects(line);
   }
@@ -168,13 +169,14 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
   for (const FileLine& line : ReadLines(scenario)) {
     _ground->Read(line);
     if (line.Command() == "site") {
-      _origin = GeoCoordinate(line.Number(0, "a latitude"), line.Number(1, "a longitude"), line.Number(2, "a height"));
+      _origin = GeoCoordinate(line.NumberArgument(0, "a latitude"), line.NumberArgument(1, "a longitude"),
+                              line.NumberArgument(2, "a height"));
       _enuFrame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
     } else if (line.Command() == "house") {
-      Houses.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")},
-                        line.Number(2, "a width"),
-                        line.Number(3, "a depth"),
-                        line.Number(4, "a height")});
+      Houses.push_back({{line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north")},
+                        line.NumberArgument(2, "a width"),
+                        line.NumberArgument(3, "a depth"),
+                        line.NumberArgument(4, "a height")});
     }
   }
 }
@@ -210,7 +212,7 @@ void DemoSite::ReadCompany(const FileLine& line) {
 DemoSite::Company& DemoSite::CompanyOf(const FileLine& line) {
   const std::string& slug = line.Text(0, "a company");
   const auto company = _companies.find(slug);
-  if (company == _companies.end()) line.Fail("there is no company \"" + slug + "\" above this line.");
+  if (company == _companies.end()) line.ThrowError("there is no company \"" + slug + "\" above this line.");
   return company->second;
 }
 
@@ -224,7 +226,7 @@ void DemoSite::ReadTileProvider(const FileLine& line) {
 void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& id = line.Text(0, "a layer's id");
   const std::string& colour = line.Text(2, "a colour");
-  if (!ParseColour(colour)) line.Fail("there is no colour \"" + colour + "\".");
+  if (!ParseColour(colour)) line.ThrowError("there is no colour \"" + colour + "\".");
   const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
   const bool isHidden = line.Count() > 4 && line.OneOf(4, {"off"}) == "off";
   _layers.push_back({id,
@@ -235,7 +237,7 @@ void DemoSite::ReadLayer(const FileLine& line) {
 const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t argumentIndex) const {
   const std::string& id = line.Text(argumentIndex, "a layer");
   const auto found = std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
-  if (found == _layers.end()) line.Fail("there is no layer \"" + id + "\" above this line.");
+  if (found == _layers.end()) line.ThrowError("there is no layer \"" + id + "\" above this line.");
   return *found;
 }
 
@@ -287,7 +289,7 @@ void DemoSite::ReadIdentity(const FileLine& line) {
           return team.Slug == slugs[0] && (team.TeamSlug == slugs[1] || slugs[1].empty());
         });
     if (!isKnownTeam)
-      line.Fail("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
+      line.ThrowError("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
     identity.Teams.emplace_back(slugs[0], slugs[1]);
   }
   Identities.push_back(std::move(identity));
@@ -298,7 +300,7 @@ void DemoSite::ReadAttribute(const FileLine& line) {
   attribute.FieldType = line.Text(1, "a field type");
   const std::string& valueKind = line.OneOf(2, {"simple", "coded", "range"});
   attribute.DefaultValueKey = line.Text(3, "a default value");
-  if (attribute.FieldType == "datetime") line.Number(3, "milliseconds since 1970");
+  if (attribute.FieldType == "datetime") line.NumberArgument(3, "milliseconds since 1970");
   attribute.IsDisplayable = attribute.IsNullable = true;
   if (valueKind == "coded") {
     attribute.Type = AttributeType::CodedValue;
@@ -320,7 +322,7 @@ void DemoSite::ReadDetail(const FileLine& line) {
     return;
   }
   const auto attribute = std::ranges::find(_attributes, name, &std::pair<std::string, AttributeInfoViewModel>::first);
-  if (attribute == _attributes.end()) line.Fail("there is no attribute \"" + name + "\" above this line.");
+  if (attribute == _attributes.end()) line.ThrowError("there is no attribute \"" + name + "\" above this line.");
   if (detail == "required") attribute->second.IsNullable = false;
   if (detail == "hidden") attribute->second.IsDisplayable = false;
   if (detail == "unknown") _emptyAttributes.insert(name);
@@ -343,21 +345,22 @@ void DemoSite::ReadObjects(const FileLine& line) {
   static const std::vector<std::string> objectCommands{"pipe",    "line",   "area",  "manhole", "object",
                                                        "lateral", "marker", "model", "other"};
   if (std::find(objectCommands.begin(), objectCommands.end(), command) == objectCommands.end())
-    line.Fail("there is no command \"" + command + "\" in a site's description.");
-  if (!_enuFrame || Teams.empty()) line.Fail("a street and a team must stand above the objects.");
+    line.ThrowError("there is no command \"" + command + "\" in a site's description.");
+  if (!_enuFrame || Teams.empty()) line.ThrowError("a street and a team must stand above the objects.");
   const Layer& layer = LayerOf(line, 0);
   const std::string& name = line.Text(1, "a name");
-  const int objectCount = static_cast<int>(line.Number(2, "how many"));
-  if (objectCount < 1) line.Fail("expected at least one object.");
-  const SitePoint spacing{line.Number(3, "the distance to the east"), line.Number(4, "the distance to the north")};
+  const int objectCount = static_cast<int>(line.NumberArgument(2, "how many"));
+  if (objectCount < 1) line.ThrowError("expected at least one object.");
+  const SitePoint spacing{line.NumberArgument(3, "the distance to the east"),
+                          line.NumberArgument(4, "the distance to the north")};
 
   for (int objectNumber = 0; objectNumber < objectCount; ++objectNumber) {
     std::size_t argumentIndex = 5;
     ObjectProperties properties = ReadObjectProperties(line, argumentIndex, objectNumber);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{line.Number(argumentIndex, POSITION_MEANING) + objectNumber * spacing.East,
-                            line.Number(argumentIndex + 1, POSITION_MEANING) + objectNumber * spacing.North};
+      const SitePoint point{line.NumberArgument(argumentIndex, POSITION_MEANING) + objectNumber * spacing.East,
+                            line.NumberArgument(argumentIndex + 1, POSITION_MEANING) + objectNumber * spacing.North};
       points.push_back(MakePoint(point, properties.AboveGround, layer.AltitudeMode));
       argumentIndex += 2;
     } while (argumentIndex < line.Count());
@@ -452,10 +455,10 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
     } else if (changeKind == "flat") {
       for (PointGeometry* vertex : vertices) vertex->Altitude.reset();
     } else if (changeKind == "gap") {
-      const auto vertex = static_cast<std::size_t>(line.Number(1, "a vertex") - 1);
-      if (vertex >= vertices.size()) line.Fail("there is no such vertex.");
+      const auto vertex = static_cast<std::size_t>(line.NumberArgument(1, "a vertex") - 1);
+      if (vertex >= vertices.size()) line.ThrowError("there is no such vertex.");
       vertices[vertex]->Altitude.reset();
-      if (line.Count() > 2) vertices[vertex]->Altitude = line.Number(2, "what stands for no height");
+      if (line.Count() > 2) vertices[vertex]->Altitude = line.NumberArgument(2, "what stands for no height");
       placemark.Altitude.reset();
     } else if (changeKind == "absolute") {
       for (PointGeometry* vertex : vertices)

@@ -39,7 +39,7 @@ class DemoSite {
  public:
   // Throws FileLineError if the description has an error.
   explicit DemoSite(const std::filesystem::path& description);
-  static std::filesystem::path DemoDescription();
+  static std::filesystem::path DemoDescriptionPath();
 
   struct Identity {
     std::string Token;

@@ -66,9 +66,9 @@ std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pi
       const SitePoint point{std::lerp(previousPoint.East, nextPoint.East, ratioToNextPoint),
                             std::lerp(previousPoint.North, nextPoint.North, ratioToNextPoint)};
       if (!isOverlay)
-        image.Set(column, row, SurfaceColourAt(point));
+        image.SetPixel(column, row, SurfaceColourAt(point));
       else if (IsOnRoad(point))
-        image.Set(column, row, Colour{0.2f, 0.5f, 0.9f, 0.5f});
+        image.SetPixel(column, row, Colour{0.2f, 0.5f, 0.9f, 0.5f});
     }
   }
   return EncodePng(image);
@@ -133,22 +133,22 @@ std::string SitePictures::StreetView(SitePoint position, double headingDegrees, 
     for (int column = 0; column < size; ++column) {
       const double rightOffset = 2 * (column + 0.5) / size - 1,
                    upOffset = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
-      image.Set(column, row,
-                TraceRay({position.East, position.North, EYE_HEIGHT},
-                         glm::normalize(ahead + right * rightOffset + up * upOffset)));
+      image.SetPixel(column, row,
+                     TraceRay({position.East, position.North, EYE_HEIGHT},
+                              glm::normalize(ahead + right * rightOffset + up * upOffset)));
     }
   return EncodeJpg(image, 85);
 }
 
 std::string SymbolPicture(Colour colour, int size) {
-  Image image(size, size, CLEAR);
+  Image image(size, size, TRANSPARENT);
   const double centre = size / 2.0, radius = centre - 1;
   for (int row = 0; row < size; ++row)
     for (int column = 0; column < size; ++column) {
       const double distance = std::hypot(column + 0.5 - centre, row + 0.5 - centre);
       const double coveredShare = std::clamp(radius - distance, 0.0, 1.0);
       const Colour fillColour = distance > radius * 0.8 ? WHITE : colour;
-      if (coveredShare > 0) image.Set(column, row, fillColour.WithAlpha(static_cast<float>(coveredShare)));
+      if (coveredShare > 0) image.SetPixel(column, row, fillColour.WithAlpha(static_cast<float>(coveredShare)));
     }
   return EncodePng(image);
 }

@@ -21,7 +21,7 @@ int main(int argumentCount, char** arguments) {
   const SimulatedTimeServer timeServer;
   const auto buildScene = [&](const RunnerOptions& options) {
     AppSettings& settings = AppSettings::Instance();
-    if (!options.Server.empty()) settings.ReplaceBackendServer(options.Server);
+    if (!options.ServerUrl.empty()) settings.ReplaceBackendServer(options.ServerUrl);
     settings.NetworkTimeHost = "127.0.0.1";
     settings.NetworkTimePort = timeServer.Port();
     BuildApplication({.IsCalibrationUnattended = std::ranges::count(options.Switches, CALIBRATED_SWITCH) > 0});

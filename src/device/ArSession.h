@@ -62,7 +62,7 @@ enum class ArHitKind { PlaneWithinBoundary, PlaneInfinite, FeaturePoint };
 struct ArHit {
   ArHitKind Kind = ArHitKind::PlaneWithinBoundary;
   Guid TrackedId;
-  Pose At;
+  Pose HitPose;
   float DistanceMetres = 0;
 };
 
@@ -84,9 +84,9 @@ class IArSession {
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 
-  virtual void SetPlaneDetection(bool enabled) = 0;
+  virtual void SetPlaneDetectionEnabled(bool enabled) = 0;
   virtual bool IsMeshingSupported() const { return false; }  // needs a depth sensor
-  virtual void SetMeshing(bool enabled) = 0;
+  virtual void SetMeshingEnabled(bool enabled) = 0;
   virtual std::vector<ArPlane> Planes() const = 0;
   virtual std::vector<ArPointCloud> PointClouds() const = 0;
   virtual std::vector<ArMeshChunk> Meshes() const = 0;

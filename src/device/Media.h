@@ -35,7 +35,7 @@ struct SoundClip {
   int SamplesPerSecond = 44100;
   int Channels = 1;
   std::vector<float> Samples;  // -1 to 1, interleaved
-  double Seconds() const { return Samples.empty() ? 0 : double(Samples.size()) / Channels / SamplesPerSecond; }
+  double DurationSeconds() const { return Samples.empty() ? 0 : double(Samples.size()) / Channels / SamplesPerSecond; }
 };
 
 class IMicrophone {

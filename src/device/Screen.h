@@ -27,7 +27,7 @@ class IScreen {
   virtual float StatusBarHeight() const = 0;
   virtual float NavigationBarHeight() const = 0;
   // Returns the part of the screen that is not covered by the keyboard and the bars.
-  virtual PixelRectangle VisibleFrame() const = 0;
+  virtual PixelRectangle UncoveredArea() const = 0;
 
   virtual ScreenOrientation Orientation() const = 0;
   // Returns how the user holds the phone. Orientation() returns the same, unless the application has locked the
@@ -51,7 +51,7 @@ struct Touch {
   int PointerId = 0;
   TouchPhase Phase = TouchPhase::Began;
   glm::vec2 Position{0};
-  glm::vec2 Previous{0};
+  glm::vec2 PreviousPosition{0};
 };
 
 struct KeyInput {

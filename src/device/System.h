@@ -30,7 +30,7 @@ class IPermissions {
 class IDeviceCredential {
  public:
   virtual ~IDeviceCredential() = default;
-  virtual bool IsSecured() const = 0;  // true if a PIN, pattern or password is set
+  virtual bool HasScreenLock() const = 0;  // true if a PIN, pattern or password is set
   virtual bool HasEnrolledFingerprint() const = 0;
   virtual void Confirm(const std::string& title, const std::string& description, int requestCode,
                        std::function<void(int requestCode, int result)> onResult) = 0;

@@ -44,7 +44,7 @@ Routine MovableScreen::AnimateUpwards(Ref<MovableScreen> screen, float distanceP
     const float progressStep =
         std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - progress);
     progress += progressStep;
-    for (const auto& rectangle : screen->ScreenObjectsToMove) MoveByPixels(*rectangle, distancePixels * progressStep);
+    for (const auto& rectangle : screen->ScreenObjectsToMove) MoveUpByPixels(*rectangle, distancePixels * progressStep);
     co_yield NextFrame{};
     if (screen->_currentDirection != MovingDirection::Up) {
       screen->ResetScreenMovement();

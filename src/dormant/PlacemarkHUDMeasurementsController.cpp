@@ -9,7 +9,7 @@ void PlacemarkHUDMeasurementsController::OnFirstFrame() { _mainCamera = Camera::
 std::optional<Vector3> PlacemarkHUDMeasurementsController::FindTextPosition(const Vector3& worldPosition,
                                                                             const Vector3& offset) const {
   const Vector3 screenPoint = _mainCamera->WorldToScreen(worldPosition);
-  const Vector2 viewportPoint = Vector2(screenPoint) / _mainCamera->PixelSize();
+  const Vector2 viewportPoint = Vector2(screenPoint) / _mainCamera->SizeInPixels();
   const bool isVisible = screenPoint.z > 0 && viewportPoint == glm::clamp(viewportPoint, 0.0f, 1.0f);
   if (!isVisible) return {};
   return Vector3((viewportPoint - 0.5f) * SizeTransform->Size(), 0) + offset;

@@ -30,7 +30,7 @@ void SwipeablePanel::OnFirstFrame() {
                  &SwipeablePanel::HideButtonClicked);
   if (CloseButton) CloseButton->Clicked.AddListener(this, &SwipeablePanel::HideButtonClicked);
   auto& flickGesture = Content->Add<FlickGesture>();
-  flickGesture.Allowed = SwipeDirection;
+  flickGesture.AllowedDirection = SwipeDirection;
   flickGesture.Flicked.AddListener(this, [this](const Vector2& pixels, double) {
     if (ActivateSwipes && pixels.y < 0) SwitchState(false);
   });

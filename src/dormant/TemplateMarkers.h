@@ -30,7 +30,7 @@ struct DisplayDependentObjectActivator : Component {
 // Shows the value of a slider as text.
 struct SliderValueToText : Component {
   void SetText(const Slider& slider) const {
-    Object().Get<TextGraphic>()->SetText(NumberForUser(slider.Value(), 0, 2));
+    Object().Get<TextGraphic>()->SetText(FormatNumberForUser(slider.Value(), 0, 2));
   }
 };
 

@@ -65,7 +65,7 @@ class AccuracyPage : public Component {
     for (const auto& bubble : {bubbles.SimpleBubble, bubbles.ReducedDetailedBubble, bubbles.ExpandedDetailedBubble}) {
       RectTransform& rectangle = RectOf(bubble->Object());
       bubble->Object().SetParent(&cell, Keep::LocalPlacement);
-      rectangle.Place({0, 1}, rectangle.Size(), {nextLeft, 0});
+      rectangle.PlaceAtAnchor({0, 1}, rectangle.Size(), {nextLeft, 0});
       nextLeft += rectangle.Size().x + GAP;
       bubble->Object().SetActive(true);
     }
@@ -80,7 +80,7 @@ void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
   canvas.SetScaler({CELL_SIZE.x + 20, 2 * CELL_SIZE.x + 40}, 0.5f);  // one column in portrait, two in landscape
   SceneObject& grid = AddRectangle(root, "Receivers");
-  RectOf(grid).Stretch(GAP, GAP, GAP, 60);
+  RectOf(grid).FillParent(GAP, GAP, GAP, 60);
   auto& layout = grid.Add<GridLayout>();
   layout.CellSize = CELL_SIZE - Vector2(2 * GAP, 0);
   layout.Spacing = Vector2(GAP);

@@ -36,7 +36,7 @@ class LoaderPage : public Component {
 void BuildToastsPage(SceneObject& root) {
   root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
   SceneObject& areaBelowMenu = AddRectangle(root, "BelowMenu");
-  RectOf(areaBelowMenu).Stretch(0, 0, 0, 30);
+  RectOf(areaBelowMenu).FillParent(0, 0, 0, 30);
   BuildNotificationArea(AddRectangle(areaBelowMenu, "Notifications"));
   root.Add<ToastsPage>();
 }

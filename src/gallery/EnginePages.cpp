@@ -28,9 +28,9 @@ void AddWorldText(SceneObject& root, const char* text, const Vector3& position, 
 }
 
 TexturePtr CreateDashTexture() {
-  Image image(32, 4, CLEAR);
+  Image image(32, 4, TRANSPARENT);
   for (int x = 0; x < 20; ++x)
-    for (int y = 0; y < 4; ++y) image.Set(x, y, WHITE);
+    for (int y = 0; y < 4; ++y) image.SetPixel(x, y, WHITE);
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
 
@@ -39,7 +39,7 @@ SceneObject& AddPanel(SceneObject& root) {
   canvas.SetScaler({400, 800}, 0.5f);
   auto& panel = AddImage(root, "Panel", WHITE.WithAlpha(0.92f));
   panel.SetSprite(RoundedSprite(12));
-  RectOf(panel.Object()).Stretch(20, 20, 20, 40);
+  RectOf(panel.Object()).FillParent(20, 20, 20, 40);
   return panel.Object();
 }
 
@@ -78,11 +78,11 @@ void BuildScenePage(SceneObject& root) {
 
 void BuildWidgetsPage(SceneObject& root) {
   auto& scroll = AddScrollView(AddPanel(root), "Scroll");
-  scroll.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  RectOf(scroll.Object()).Stretch(0, 8, 0, 8);
+  scroll.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  RectOf(scroll.Object()).FillParent(0, 8, 0, 8);
   SceneObject& panel = scroll.Content->Object();
   auto& list = *panel.Get<ListLayout>();
-  list.Inside = {20, 20, 12, 12};
+  list.InnerPadding = {20, 20, 12, 12};
   list.Spacing = 12;
   AddText(panel, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
   AddText(panel, "Texts",
@@ -104,13 +104,13 @@ void BuildWidgetsPage(SceneObject& root) {
 void BuildListPage(SceneObject& root) {
   SceneObject& panel = AddPanel(root);
   auto& scroll = AddScrollView(panel, "List");
-  RectOf(scroll.Object()).Stretch(12, 12, 12, 12);
+  RectOf(scroll.Object()).FillParent(12, 12, 12, 12);
   for (int i = 1; i <= 40; ++i) {
     auto& row = AddImage(scroll.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
     row.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
     auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i),
                          {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-    RectOf(text.Object()).Stretch(16, 0, 16, 0);
+    RectOf(text.Object()).FillParent(16, 0, 16, 0);
   }
 }
 

@@ -24,14 +24,14 @@ SceneObject& AddRow(SceneObject& list, const char* name) {
 
 void FillGlass(SceneObject& pageHalf) {
   SceneObject& card = AddCard(pageHalf, "Glass", Background::Glass);
-  card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
+  card.Get<ListLayout>()->InnerPadding.Top = TOUCH_TARGET_SIZE;
   AddTitle(card, "Glass", Background::Glass);
   AddCloseButton(card, Background::Glass);
   AddTexts(card, Background::Glass);
   SceneObject& actions = AddRow(card, "Actions");
   actions.Get<ListLayout>()->ExpandsWidth = true;
-  AddAction(actions, "Other", "Back", ButtonRole::Other, Background::Glass);
-  AddAction(actions, "Main", "Confirm", ButtonRole::Main, Background::Glass);
+  AddActionButton(actions, "Other", "Back", ButtonRole::Other, Background::Glass);
+  AddActionButton(actions, "Main", "Confirm", ButtonRole::Main, Background::Glass);
   SceneObject& icons = AddRow(card, "Icons");
   for (const std::string_view icon : {ICON_MENU, ICON_LAYERS, ICON_MAP, ICON_TURN})
     AddIconButton(icons, "Icon", icon, Background::Glass);
@@ -57,9 +57,9 @@ void FillSheet(SceneObject& pageHalf) {
         ICON_TURN,   ICON_HEIGHT, ICON_INFO,    ICON_WARNING})
     AddIcon(icons, "Icon", icon);
   SceneObject& footer = AddFooter(pageHalf);
-  AddAction(footer, "Other", "Cancel", ButtonRole::Other);
-  AddAction(footer, "Danger", "Delete", ButtonRole::Danger);
-  AddAction(footer, "Main", "Save");
+  AddActionButton(footer, "Other", "Cancel", ButtonRole::Other);
+  AddActionButton(footer, "Danger", "Delete", ButtonRole::Danger);
+  AddActionButton(footer, "Main", "Save");
 }
 
 // Puts the glass card above the sheet in portrait, and beside it in landscape.
@@ -80,8 +80,8 @@ void BuildLookPage(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   SceneObject& glass = AddRectangle(screen, "Over the scene");
   SceneObject& sheet = AddRoundedPanel(screen, "Sheet", Background::Sheet).Object();
-  RectOf(glass).Stretch(0, 0, 0, BAR_HEIGHT);
-  RectOf(sheet).Stretch(0, 0, 0, 0);
+  RectOf(glass).FillParent(0, 0, 0, BAR_HEIGHT);
+  RectOf(sheet).FillParent(0, 0, 0, 0);
   FillGlass(glass);
   FillSheet(sheet);
   auto& page = root.Add<LookPage>();

@@ -50,9 +50,9 @@ void SetPitDiameter(float diameter) {
   const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
   const Vector3 pitCentre = scene.GetLandscape().GetSurfacePoint(camera.Position() + ahead * 5.0f);
   SingletonOf<ScenePit>().Configuration = {pitCentre, diameter, 3};
-  SetGlobalVector("PitViewPosition", Vector4(pitCentre, 0));
-  SetGlobalFloat("PitViewRadius", diameter / 2);
-  SetGlobalFloat("PitViewHeight", 3);
+  SetGlobalShaderVector("PitViewPosition", Vector4(pitCentre, 0));
+  SetGlobalShaderFloat("PitViewRadius", diameter / 2);
+  SetGlobalShaderFloat("PitViewHeight", 3);
   scene.SetRenderMode(diameter > 0 ? RenderMode::PitViewClippingMode : RenderMode::TransparentMode, true);
 }
 

@@ -33,12 +33,12 @@ SceneObject& AddSeparator(SceneObject& content) {
 
 DialogWindowController& AddDialog(SceneObject& screen) {
   auto& background = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
-  RectOf(background.Object()).Stretch();
+  RectOf(background.Object()).FillParent();
   auto& window = AddImage(background.Object(), "Window", WHITE);
   window.SetSprite(RoundedSprite(10));
   RectOf(window.Object()).SetSizeDelta({300, 0});
   auto& list = window.Object().Add<ListLayout>();
-  list.Inside = {8, 8, 8, 8};
+  list.InnerPadding = {8, 8, 8, 8};
   window.Object().Add<ContentFitter>();
   window.Object().Add<TapGesture>();  // taps on the window must not close the dialog
   auto& dialog = background.Object().Add<DialogWindowController>();
@@ -54,7 +54,7 @@ DialogWindowController& AddDialog(SceneObject& screen) {
 FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& keyboardMover) {
   auto& image = AddImage(form, name, FORM_FIELD_COLOUR);
   image.Object().Add<Mask>();
-  image.Object().Add<ListLayout>().Inside = {12, 12, 12, 12};
+  image.Object().Add<ListLayout>().InnerPadding = {12, 12, 12, 12};
   RectOf(image.Object()).SetPivot({0.5f, 1});
   SceneObject& area = AddRectangle(image.Object(), "Area");
   area.Add<ListLayout>();
@@ -64,7 +64,7 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   caret.IsHittable = false;
   format.Tint = FORM_HINT_COLOUR;
   auto& hint = AddText(area, "Placeholder", name, format);
-  RectOf(hint.Object()).Stretch();
+  RectOf(hint.Object()).FillParent();
   hint.Object().Add<LayoutElement>().IsIgnored = true;
   auto& line = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 2});
@@ -108,8 +108,8 @@ void AddSlidingPanel(SceneObject& screen, float height) {
   swipe.SwipeEnded.AddListener(&swipe, [&caption](SwipeDirection direction) {
     caption.SetText(direction == SwipeDirection::Up ? "Flick me down" : "Flick me up");
   });
-  auto& touchBlocker = AddImage(screen, "Blocker", CLEAR);
-  RectOf(touchBlocker.Object()).Stretch();
+  auto& touchBlocker = AddImage(screen, "Blocker", TRANSPARENT);
+  RectOf(touchBlocker.Object()).FillParent();
   touchBlocker.Object().SetActive(false);
   swipe.InteractionBlocker = &touchBlocker.Object();
 }
@@ -122,7 +122,7 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   panel.SetSprite(RoundedSprite(12));
   RectOf(panel.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
   auto& list = panel.Object().Add<ListLayout>();
-  list.Inside = {16, 16, 16, 16};
+  list.InnerPadding = {16, 16, 16, 16};
   list.Spacing = 10;
   auto& keyboardMover = panel.Object().Add<AboveKeyboardField>();
   keyboardMover.ScreenRect = &RectOf(screen);
@@ -150,10 +150,10 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
 
   auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
   hint.SetSprite(RoundedSprite());
-  RectOf(hint.Object()).Place({0.5f, 1}, {260, 40}, {0, -8});
+  RectOf(hint.Object()).PlaceAtAnchor({0.5f, 1}, {260, 40}, {0, -8});
   AddText(hint.Object(), "Text", "Tap a field to edit it",
           {.Size = 16, .Alignment = TextAlignment::Centre, .Tint = TEXT_COLOUR});
-  RectOf(*hint.Object().Child(0)).Stretch();
+  RectOf(*hint.Object().Child(0)).FillParent();
   hint.Object().SetActive(false);
   screen.Add<HintsController>().Hint = &hint.Object();
   AddSlidingPanel(screen, slidingHeight);

@@ -17,7 +17,7 @@ double AgeSeconds(const GnssData& data, const INtpProvider* ntpProvider) {
                      : SecondsBetween(data.CreationTimeUtc, CurrentClock().UtcNow());
 }
 
-double ErrorBound(const GnssData& data) {
+double MaxFixError(const GnssData& data) {
   constexpr double ACCURACY_FACTOR = 4;  // the maximum error is this many times the accuracy
   return ACCURACY_FACTOR * data.MetaInfo.HorizontalAccuracyOrStub();
 }

@@ -15,7 +15,7 @@ UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
 // Returns the seconds since the fix was measured. If ntpProvider is null, the seconds since the fix reached the phone.
 double AgeSeconds(const GnssData& data, const INtpProvider* ntpProvider);
 // Returns the maximum error of the fix in metres. A user who is farther away contradicts the fix.
-double ErrorBound(const GnssData& data);
+double MaxFixError(const GnssData& data);
 // If the timestamp of the fix is more than a second in the future, replaces it by the time when the fix reached the
 // phone.
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);

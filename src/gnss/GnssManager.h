@@ -66,7 +66,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void WaitForGnssMode() { _waitsForMode = true; }
   // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
   // fix may show that the phone's clock is wrong.
-  void SetNetworkTime(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
+  void SetNtpProvider(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
   // Sets the timeouts and intervals in seconds. ChangeGnssMode() resets all of them to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 

@@ -39,7 +39,7 @@ template <class Callback>
 Callback GnssProviderContractValidator::LimitToOneCall(const std::shared_ptr<bool>& wasCalled,
                                                        Callback callback) const {
   if (!callback) return callback;  // the provider throws std::invalid_argument for a missing callback
-  return _gate.Pass([wasCalled, callback = std::move(callback)](const auto&... arguments) {
+  return _callbackGate.Wrap([wasCalled, callback = std::move(callback)](const auto&... arguments) {
     if (!std::exchange(*wasCalled, true)) callback(arguments...);
   });
 }
@@ -61,7 +61,7 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
                                                            GnssDataCallback dataReceivedCallback) {
   const auto isSuccessReported = std::make_shared<bool>(false), isErrorReported = std::make_shared<bool>(false);
   if (dataReceivedCallback)
-    dataReceivedCallback = _gate.Pass(
+    dataReceivedCallback = _callbackGate.Wrap(
         [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
   CallProvider(
       "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
@@ -72,7 +72,7 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
 }
 
 void GnssProviderContractValidator::StopListenDevice() {
-  _gate.Close();
+  _callbackGate.Close();
   try {
     _provider->StopListenDevice();
   } catch (...) {

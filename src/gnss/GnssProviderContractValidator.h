@@ -22,7 +22,7 @@ class GnssProviderContractValidator : public IGnssProvider {
   Callback LimitToOneCall(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
 
   const std::unique_ptr<IGnssProvider> _provider;
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
 };
 
 }  // namespace plom

@@ -30,7 +30,7 @@ bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
   constexpr double THRESHOLD_METERS = 10;
   if (!_lastRequest || !location.Equals(_lastRequest->Location, THRESHOLD_METERS)) return false;
   return !_lastRequest->HeightTask.IsFaulted() ||
-         CurrentClock().MonotonicSeconds() < _lastRequest->FailedAt + RetryPause::FIRST_SECONDS;
+         CurrentClock().MonotonicSeconds() < _lastRequest->FailedAt + RetryPause::FIRST_PAUSE_SECONDS;
 }
 
 void HeightDetector::StartRequest(const GeoCoordinate& location) {

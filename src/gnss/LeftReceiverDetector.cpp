@@ -12,14 +12,14 @@ struct Movement {
       : PhoneDistance(
             std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
         ReceiverDistance(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
-        MaxError(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
+        MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
   // Minimum distance between phone and receiver, if both were together at the start.
   double MinDistanceApart() const { return std::abs(PhoneDistance - ReceiverDistance); }
   double PhoneDistance, ReceiverDistance, MaxError;  // metres
 };
 
 bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
-  return 2 * ErrorBound(newFix) < ErrorBound(oldFix);
+  return 2 * MaxFixError(newFix) < MaxFixError(oldFix);
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
 // come along, for example by car.
 void LeftReceiverDetector::CheckLinkRange(const GnssData& fix) {
   const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
-  if (GpsUtils::GetDistance(_linkRangeCentre, receiverPosition) > LINK_RANGE + 2 * ErrorBound(fix)) {
+  if (GpsUtils::GetDistance(_linkRangeCentre, receiverPosition) > MAX_LINK_METRES + 2 * MaxFixError(fix)) {
     _state = State::WithUser;
     _referenceState = State::Unknown;
   }
@@ -47,12 +47,12 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
   if (IsMuchMoreAccurate(newSample.Fix, _stepStart.Fix)) _stepStart = newSample;
   const Movement stepMovement(_stepStart, newSample), totalMovement(_referenceSample, newSample);
   const bool isNearUser = totalMovement.MinDistanceApart() <
-                          CARRIED_RANGE + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneDistance;
+                          MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneDistance;
   if (stepMovement.ReceiverDistance < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt))
     RestartStepTime(newSample);
   if (stepMovement.ReceiverDistance > MIN_STEP + stepMovement.MaxError) {
     const bool movesWithUser = stepMovement.MinDistanceApart() <
-                               std::min(CARRIED_RANGE + stepMovement.MaxError,
+                               std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
                                         std::max(stepMovement.PhoneDistance, stepMovement.ReceiverDistance) / 2);
     _drivenMetres =
         IsDriving(stepMovement.ReceiverDistance, newSample) ? _drivenMetres + stepMovement.ReceiverDistance : 0;
@@ -60,7 +60,7 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
     if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
     // If the receiver drives and the phone has hardly moved, the user sits in the same vehicle. Then this drive is
     // ignored.
-    if (_drivenMetres > 0 && totalMovement.PhoneDistance < CARRIED_RANGE)
+    if (_drivenMetres > 0 && totalMovement.PhoneDistance < MAX_CARRIED_METRES)
       return SetReferenceAndState(newSample, _referenceState);
   }
   if (_state == State::Left) {
@@ -87,7 +87,7 @@ void LeftReceiverDetector::RestartStepTime(const Sample& newSample) {
 // the vehicle may brake.
 bool LeftReceiverDetector::IsDriving(double stepMetres, const Sample& newSample) const {
   constexpr double MAX_WALKING_SPEED = 2.5;  // metres per second
-  return _drivenMetres > CARRIED_RANGE ||
+  return _drivenMetres > MAX_CARRIED_METRES ||
          stepMetres > MAX_WALKING_SPEED * (newSample.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt);
 }
 

@@ -16,9 +16,9 @@ namespace plom {
 
 class LeftReceiverDetector {
  public:
-  // In metres. The receiver is nearer than CARRIED_RANGE while the user has it. Its connection to the phone reaches up
-  // to LINK_RANGE.
-  static constexpr double CARRIED_RANGE = 5, LINK_RANGE = 100;
+  // In metres. The receiver is nearer than MAX_CARRIED_METRES while the user has it. Its connection to the phone
+  // reaches up to MAX_LINK_METRES.
+  static constexpr double MAX_CARRIED_METRES = 5, MAX_LINK_METRES = 100;
 
   struct Sample {
     GnssData Fix;
@@ -30,7 +30,7 @@ class LeftReceiverDetector {
   void Update(const Sample& newSample, double trackedSince);
 
   bool IsLeftBehind() const { return _state == State::Left; }
-  bool IsStateUnknown() const { return _state == State::Unknown; }
+  bool IsUnknownIfLeftBehind() const { return _state == State::Unknown; }
   // The last sample in which phone and receiver were together. Null if there is none since tracking was interrupted.
   const Sample* LastSampleWithUser(double trackedSince) const {
     return _referenceState == State::WithUser && _trackedSince == trackedSince ? &_referenceSample : nullptr;

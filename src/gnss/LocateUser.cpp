@@ -11,15 +11,15 @@ namespace plom {
 LocationEstimate LocateUser() {
   const auto& userLocationManager = SingletonOf<UserLocationManager>();
   const auto* accuracyManager = FindComponent<PositionAccuracyManager>();
-  const bool isPositionKnown = !accuracyManager || accuracyManager->IsPositionKnown();
+  const bool isPositionKnown = !accuracyManager || accuracyManager->WasPositionEverReliable();
   const GeoCoordinate sceneLocation = userLocationManager.GetUserLocation();
   if (isPositionKnown && !(accuracyManager && accuracyManager->IsSceneUncertain()))
     return {sceneLocation, LocationSource::Scene, {}};
   const LocationEstimate gnssEstimate = LocateByGnss();
   const bool contradictsScene =
       gnssEstimate.Source == LocationSource::Gnss &&
-      GpsUtils::GetDistance(gnssEstimate.Place, sceneLocation) >
-          ErrorBound(gnssEstimate.Fix) + SingletonOf<PhoneLocator>().MaxDistanceSince(gnssEstimate.Fix);
+      GpsUtils::GetDistance(gnssEstimate.Position, sceneLocation) >
+          MaxFixError(gnssEstimate.Fix) + SingletonOf<PhoneLocator>().MaxUserMovementSince(gnssEstimate.Fix);
   return isPositionKnown && !contradictsScene ? LocationEstimate{sceneLocation, LocationSource::None, {}}
                                               : gnssEstimate;
 }
@@ -27,7 +27,7 @@ LocationEstimate LocateUser() {
 LocationEstimate LocateByGnss() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const auto* phoneLocator = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
-  if (!phoneLocator || !phoneLocator->CanLocatePhone() || phoneLocator->IsReceiverOverridden())
+  if (!phoneLocator || !phoneLocator->CanLocatePhone() || phoneLocator->MustIgnoreReceiver())
     return {ToGeoCoordinate(fix), LocationSource::None, {}};
   return {phoneLocator->LocatePhone(fix), LocationSource::Gnss, fix};
 }

@@ -11,7 +11,7 @@ enum class LocationSource : std::uint8_t { None, Scene, Gnss };
 PLOM_DESCRIBE_ENUM(LocationSource, None, Scene, Gnss)
 
 struct LocationEstimate {
-  GeoCoordinate Place;  // with the source Gnss, it has an altitude only if the fix has one
+  GeoCoordinate Position;  // with the source Gnss, it has an altitude only if the fix has one
   LocationSource Source = LocationSource::None;
   GnssData Fix;  // the fix that was used; invalid unless the source is Gnss
 };

@@ -69,7 +69,7 @@ double PhoneLocator::PathKnownSince() const {
   return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - BUFFERED_SECONDS);
 }
 
-double PhoneLocator::MaxDistanceInLast(double seconds) const {
+double PhoneLocator::MaxPhoneMovementInLast(double seconds) const {
   constexpr double STEP_SECONDS = 0.1;
   if (!_timeMachine) return 0;
   const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
@@ -84,11 +84,11 @@ double PhoneLocator::MaxDistanceInLast(double seconds) const {
 
 // Adds two distances: the path in the last 3 s, because a fix without a timestamp may be that late, and the path since
 // the fix was new, because the phone may repeat its last fix, for example below a bridge.
-double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
+double PhoneLocator::MaxUserMovementSince(const GnssData& fix) const {
   constexpr double MAX_FIX_DELAY = 3;      // seconds
   constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return DISTANCE_FACTOR * MaxDistanceInLast(MAX_FIX_DELAY) +
+  return DISTANCE_FACTOR * MaxPhoneMovementInLast(MAX_FIX_DELAY) +
          glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phonePositionAtLastFix));
 }
 
@@ -144,23 +144,24 @@ void PhoneLocator::CompareReceiverWith(const GeoCoordinate& userPosition) {
   if (!fix.IsValid()) return;
   const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
   const bool isReceiverFar =
-      GpsUtils::GetDistance(receiverPosition, userPosition) > LeftReceiverDetector::CARRIED_RANGE;
+      GpsUtils::GetDistance(receiverPosition, userPosition) > LeftReceiverDetector::MAX_CARRIED_METRES;
   LatestComparison() = {true, isReceiverFar ? std::optional(receiverPosition) : std::nullopt};
 }
 
 // In the mode ExternalOnly, the user's position never overrides the receiver's, because the scene follows the receiver.
-bool PhoneLocator::IsReceiverOverridden() const {
+bool PhoneLocator::MustIgnoreReceiver() const {
   const auto& farReceiverPosition =
       _previewComparison ? _previewComparison->FarReceiverPosition : _confirmedComparison.FarReceiverPosition;
-  return farReceiverPosition && _leftReceiverDetector.IsStateUnknown() &&
+  return farReceiverPosition && _leftReceiverDetector.IsUnknownIfLeftBehind() &&
          _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
          GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *farReceiverPosition) <=
-             LeftReceiverDetector::CARRIED_RANGE;
+             LeftReceiverDetector::MAX_CARRIED_METRES;
 }
 
 const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  return trackingWatch.IsLost() ? nullptr : _leftReceiverDetector.LastSampleWithUser(trackingWatch.TrackedSince());
+  return trackingWatch.IsTrackingLost() ? nullptr
+                                        : _leftReceiverDetector.LastSampleWithUser(trackingWatch.TrackedSince());
 }
 
 // Restarts the detection if another receiver has connected, because it may be in another place. The same receiver is

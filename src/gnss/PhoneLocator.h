@@ -31,17 +31,17 @@ class PhoneLocator : public Component {
   GeoCoordinate LocateAntenna(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // Returns the maximum horizontal distance between the phone's current position and its positions in the last seconds,
   // in metres. Ignores times at which the position is unknown.
-  double MaxDistanceInLast(double seconds) const;
+  double MaxPhoneMovementInLast(double seconds) const;
   // Returns how far the user may have walked since this fix was measured, in metres. Returns 0 if the fix has a
   // timestamp, because LocatePhone() adds the path then.
-  double MaxDistanceSince(const GnssData& fix) const;
+  double MaxUserMovementSince(const GnssData& fix) const;
   // Returns the start of the time for which the phone's path is known, in monotonic seconds. An older fix cannot give
   // the phone's current position.
   double PathKnownSince() const;
   // True if the receiver is not with the user, for example because it is in the van.
   bool IsReceiverLeftBehind() const;
   // Call this when the user's position has become reliable. Compares it with the receiver's position. If they are far
-  // apart, and it is unknown if the user has the receiver, IsReceiverOverridden() returns true.
+  // apart, and it is unknown if the user has the receiver, MustIgnoreReceiver() returns true.
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
   // Repeats the comparison if there was no valid fix yet, or if another receiver has connected.
   void CompareReceiverWith(const GeoCoordinate& userPosition);
@@ -50,7 +50,7 @@ class PhoneLocator : public Component {
   void OnPreviewCancelled();
   // True if the receiver's fixes must be ignored, because the user's position contradicts them. Always false unless the
   // mode is ExternalWithPrecissionDetection.
-  bool IsReceiverOverridden() const;
+  bool MustIgnoreReceiver() const;
   // False if the receiver was left behind, and the phone's path since then is unknown.
   bool CanLocatePhone() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
 

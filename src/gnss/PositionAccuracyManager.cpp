@@ -84,7 +84,7 @@ bool PositionAccuracyManager::IsHeadingKnown() const {
 
 bool PositionAccuracyManager::HasLostTracking() const {
   constexpr double MIN_TRACKING_LOSS = 1;  // seconds; shorter losses are ignored
-  return _trackingWatch && _trackingWatch->SecondsLost() > MIN_TRACKING_LOSS;
+  return _trackingWatch && _trackingWatch->SecondsSinceTrackingLoss() > MIN_TRACKING_LOSS;
 }
 
 bool PositionAccuracyManager::UsesInternalReceiver() const {
@@ -96,7 +96,7 @@ bool PositionAccuracyManager::HasSceneDrifted() const {
          _gnssManager->GetGnssMode() != GnssMode::ExternalOnly;
 }
 
-bool PositionAccuracyManager::IsReceiverSilent() const {
+bool PositionAccuracyManager::HasUserWalkedWithoutFix() const {
   constexpr double MAX_WALK_WITHOUT_FIX = 20;  // metres
   return !UsesInternalReceiver() && _metresWalkedWithoutFix >= MAX_WALK_WITHOUT_FIX;
 }
@@ -119,7 +119,7 @@ void PositionAccuracyManager::MeasureDistanceWithoutFix() {
       !_isPositionUncertain)
     MarkPositionUncertain();
   if (UsesInternalReceiver()) _metresWalkedWithoutFix = 0;
-  if (UsesInternalReceiver() || _trackingWatch->IsLost()) return _stepStartPosition.reset();
+  if (UsesInternalReceiver() || _trackingWatch->IsTrackingLost()) return _stepStartPosition.reset();
   const GeoCoordinate userPosition = _userLocationManager->GetUserLocation();
   const double stepDistance =
       _stepStartPosition ? GpsUtils::GetDistance(*_stepStartPosition, userPosition) : MIN_WALKED_STEP;
@@ -140,9 +140,9 @@ void PositionAccuracyManager::AccuracyProcessing() {
   Guid companyId;
   CompanyPtr company;
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
-      !session->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsLost())
+      !session->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsTrackingLost())
     return;
-  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return DiscardRatings(*company);
+  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->MustIgnoreReceiver()) return DiscardRatings(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState rating = RateFix(fix, *company);
   // A fix that matches the scene confirms the scene's position. Exceptions:
@@ -165,7 +165,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
 // beside the user still shows the drift, the state stays ErrorAccuracy.
 void PositionAccuracyManager::DiscardRatings(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
-  if (!_phoneLocator->IsReceiverOverridden() && HasSceneDrifted() &&
+  if (!_phoneLocator->MustIgnoreReceiver() && HasSceneDrifted() &&
       RateFix(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else
@@ -204,10 +204,10 @@ AccuracyState PositionAccuracyManager::RateFix(const GnssData& gnssData, const C
       _phoneLocator->LocatePhone(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate sceneLocation = _userLocationManager->GetUserLocation().IgnoreAltitude();
   const double fixAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
-               distanceWalked = _phoneLocator->MaxDistanceSince(gnssData);
+               distanceWalked = _phoneLocator->MaxUserMovementSince(gnssData);
   if (fixAccuracy > sufficientAccuracy) {
     // A poor fix cannot confirm the scene's position, but it can show that the position is wrong.
-    if (GpsUtils::GetDistance(fixLocation, sceneLocation) > ErrorBound(gnssData) + distanceWalked) {
+    if (GpsUtils::GetDistance(fixLocation, sceneLocation) > MaxFixError(gnssData) + distanceWalked) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }

@@ -33,7 +33,9 @@ class PositionAccuracyManager : public Component {
 
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
   // position. As long as the heading is uncertain, fixes near the scene's position do not lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPositionKnown; }  // true if the scene's position has ever been reliable
+  bool WasPositionEverReliable() const {
+    return _isPositionKnown;
+  }  // true if the scene's position has ever been reliable
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -49,7 +51,7 @@ class PositionAccuracyManager : public Component {
   // True if the scene is clearly in the wrong place, and no receiver corrects it.
   bool HasSceneDrifted() const;
   // True if the user has walked 20 m without a fix from the receiver. Then the scene may be metres off.
-  bool IsReceiverSilent() const;
+  bool HasUserWalkedWithoutFix() const;
 
   void OnFirstFrame() override;
 

@@ -37,9 +37,9 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
   const double trackedSince = _trackingWatch->TrackedSince();
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsWorking())
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsTracking())
     _positionBuffer.clear();
-  if (!_trackingWatch->IsWorking()) return;
+  if (!_trackingWatch->IsTracking()) return;
   AdjustTimes();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();

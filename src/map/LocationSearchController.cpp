@@ -61,7 +61,7 @@ void LocationSearchController::SearchInputChanged(const std::string& input) {
 Routine LocationSearchController::Search(std::string input) {
   constexpr auto REQUESTED_FIELDS =
       BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
-  RetryPause retryPause(RetryPause::SEARCH_SECONDS);
+  RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   while (true) {
     const auto searchTask = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, REQUESTED_FIELDS));
     co_yield searchTask.Run();
@@ -74,7 +74,7 @@ Routine LocationSearchController::Search(std::string input) {
       if (response.Status != UNKNOWN_ERROR) co_return;
     } else {
       WriteException(searchTask.Exception());
-      if (IsRefused(searchTask.Exception())) co_return;
+      if (IsRequestRefused(searchTask.Exception())) co_return;
     }
     co_yield retryPause.Wait();  // retries after the pause, so a search without a network succeeds later
   }

@@ -64,7 +64,7 @@ std::vector<std::vector<MapLine>> ClipLinesToTile(const std::vector<PlacemarkPtr
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     try {
       if (!placemarks[i]->IsGeometryEmpty() && placemarks[i]->IsLine())
-        linesByPlacemark[i] = LinesInTile(*placemarks[i], tile, map);
+        linesByPlacemark[i] = ClipLineToTile(*placemarks[i], tile, map);
     } catch (const std::exception& error) {
       WriteLog(LogKind::Warning, "A line of the map cannot be drawn: " + std::string(error.what()));
     }
@@ -110,7 +110,7 @@ TileChanges FindChanges(const PlacemarksSearchResult& response, const std::vecto
 
   TileChanges changes;
   std::vector<bool> isNew(foundPlacemarks.size(), true);
-  const auto equalIndices = FindEqual(drawnPlacemarks, foundPlacemarks);
+  const auto equalIndices = FindEqualRecords(drawnPlacemarks, foundPlacemarks);
   for (std::size_t i = 0; i < drawnPlacemarks.size(); ++i) {
     if (equalIndices[i]) {
       isNew[*equalIndices[i]] = false;
@@ -309,7 +309,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   const Moment requestedAt = Moment::Now();
   const auto searchTask = AsTask(SearchPlacemarks(tileId, layers));
   co_yield searchTask.Run();
-  const TileAnswer answer = searchTask.Result();
+  const TileSearchResult answer = searchTask.Result();
   StopDrawing(_tiles[tileId]);  // stops drawing cached records and partial responses
   const auto comparisonJob = RunJob([found = answer.Found, drawnPlacemarks = FindDrawnPlacemarks(tileId, layers),
                                      layers, placemarksOfOtherTiles = FindPlacemarksOfOtherTiles(tileId, layers)] {
@@ -341,7 +341,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
 }
 
 // Requests the placemarks of a tile. Draws partial responses at once if one of the layers has not been drawn yet.
-RoutineOf<TileAnswer> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Layers layers) {
+RoutineOf<TileSearchResult> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Layers layers) {
   const auto& layersRequestedAt = _tiles.at(tileId).LayersRequestedAt;
   const bool isReload =
       std::ranges::all_of(layers, [&](const Guid& layer) { return layersRequestedAt.contains(layer); });
@@ -356,8 +356,8 @@ RoutineOf<TileAnswer> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Laye
   };
   return Searches.Find(
       tileId, isReload ? BoxSearch(sendRequest) : BoxSearch(sendRequest, drawPartialResponse),
-      SearchInTile(tileId, {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown},
-                   std::move(layers)),
+      CreateTileSearchRequest(tileId, {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown},
+                              std::move(layers)),
       isReload);
 }
 
@@ -467,12 +467,12 @@ SceneObject& MapPlacemarkProvider::ShowSelectionMarker(SceneObject& tappedObject
   if (!IsMarker(tappedObject)) return tappedObject;
   const PlacemarkPtr record = tappedObject.Get<PlacemarkController>()->PlacemarkViewModel;
   const bool hasNoSymbol = tappedObject.FindChild("Center") != nullptr;
-  const TexturePtr symbol = hasNoSymbol ? nullptr : tappedObject.Get<ImageGraphic>()->Picture().Image;
+  const TexturePtr symbol = hasNoSymbol ? nullptr : tappedObject.Get<ImageGraphic>()->CurrentSprite().Image;
   const auto position = Vector2(tappedObject.LocalPosition());
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   RemoveSelectionMarker();
   SceneObject& marker =
-      AddPointMarker(*SelectionContainer, symbol, HexToColor(VisibleColour(*record, record->MainColor)), position,
+      AddPointMarker(*SelectionContainer, symbol, HexToColor(ColourOrFallback(*record, record->MainColor)), position,
                      *RectTransformer->ScalingTransform);
   marker.SetName(record->Id);
   AddPlacemarkController(marker, record, std::make_shared<MobileMapObjectHighlighter>());
@@ -548,10 +548,11 @@ void MapPlacemarkProvider::AddTapGesture(SceneObject& object) {
 
 void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols) {
   for (const auto& point : placemark->GetPointGeometry()) {
-    SceneObject& marker = AddPointMarker(
-        *PointPlacemarkContainer, symbols.Find(*placemark), HexToColor(VisibleColour(*placemark, placemark->MainColor)),
-        MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
-        *RectTransformer->ScalingTransform);
+    SceneObject& marker =
+        AddPointMarker(*PointPlacemarkContainer, symbols.Find(*placemark),
+                       HexToColor(ColourOrFallback(*placemark, placemark->MainColor)),
+                       MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude}),
+                       *RectTransformer->ScalingTransform);
     marker.SetName(placemark->Id);
     RegisterDrawnObject(tile, marker, placemark, std::make_shared<MobileMapObjectHighlighter>());
     AddTapGesture(marker);
@@ -565,7 +566,7 @@ void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& place
           placemark->IsLine() ? symbols.FindLineTexture(*placemark) : nullptr)  // an area's outline has no texture
     material->SetMainTexture(lineTexture);
   else
-    material->SetMainColour(HexToColor(VisibleColour(*placemark, placemark->SecondColor)));
+    material->SetMainColour(HexToColor(ColourOrFallback(*placemark, placemark->SecondColor)));
   SceneObject& lineObject =
       CanvasMesh::CreateAllInOneLineMesh(*LinePlacemarksContainer, lines, material, *RectTransformer->ScalingTransform);
   lineObject.SetName(placemark->Id);

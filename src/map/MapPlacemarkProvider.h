@@ -58,7 +58,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   const CachedLayer* FindCachedLayer(const TileId& tile, const Guid& layer) const;
   Routine DrawCachedLayers(TileId tileId, Layers layers);
   Routine LoadLayers(TileId tileId, Layers layers);
-  RoutineOf<TileAnswer> SearchPlacemarks(TileId tileId, Layers layers);
+  RoutineOf<TileSearchResult> SearchPlacemarks(TileId tileId, Layers layers);
   Routine DrawPlacemarks(TileId tileId, Placemarks placemarks, bool isFromResponse);
   Placemarks FindDrawnPlacemarks(const TileId& tile, const Layers& layers) const;
   Placemarks FindPlacemarksOfOtherTiles(const TileId& tile, const Layers& layers) const;

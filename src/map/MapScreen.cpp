@@ -17,8 +17,8 @@ constexpr float PIN_HEIGHT = 34;
 
 // Returns a width at which three buttons fit between those in the lower corners of the screen.
 float BubbleButtonWidth(const SceneObject& toolbar) {
-  constexpr float MAX_BUTTON_WIDTH = 64, CORNER_BUTTONS_WIDTH = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
-  const Vector2 canvasSize = CanvasOf(toolbar)->UnitSize();
+  constexpr float MAX_BUTTON_WIDTH = 64, CORNER_BUTTONS_WIDTH = 2 * (SCREEN_MARGIN + TOUCH_TARGET_SIZE + 4);
+  const Vector2 canvasSize = CanvasOf(toolbar)->SizeInUnits();
   return std::min(MAX_BUTTON_WIDTH, (std::min(canvasSize.x, canvasSize.y) - CORNER_BUTTONS_WIDTH) / 3);
 }
 constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
@@ -46,7 +46,7 @@ void AddUserMarker(SceneObject& parent) {
     arrow.IsHittable = false;
   };
   addArrow("HeadingBorder", 17, 38, WHITE);
-  addArrow("Heading", 12, 31, MARK_BLUE);
+  addArrow("Heading", 12, 31, USER_MARKER_COLOUR);
   AddUserDot(parent, "Dot");
 }
 
@@ -64,7 +64,7 @@ void AddPin(SceneObject& parent) {
   nameLabel.Get<ImageGraphic>()->IsHittable = false;
   RectOf(nameLabel).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
   nameLabel.SetLocalPosition({0, PIN_HEIGHT, 0});
-  nameLabel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  nameLabel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   nameLabel.Add<ContentFitter>();
   AddText(nameLabel, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 }
@@ -74,24 +74,25 @@ void AddPin(SceneObject& parent) {
 void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
   constexpr float HINT_WIDTH = 220;
   SceneObject& overlay = AddRectangle(mask, "Adjustment");
-  RectOf(overlay).Stretch();
+  RectOf(overlay).FillParent();
   AddUserMarker(AddRectangle(overlay, "User"));
   auto& slider = AddEndlessSlider(overlay, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
   const float sliderHeight = RectOf(slider.Object()).Size().y;
-  RectOf(slider.Object()).Place({0.5f, 0}, {260, sliderHeight}, {0, 3 * SCREEN_MARGIN});
+  RectOf(slider.Object()).PlaceAtAnchor({0.5f, 0}, {260, sliderHeight}, {0, 3 * SCREEN_MARGIN});
   auto& valuePanel = AddRoundedPanel(overlay, "Value", Background::Glass);
   valuePanel.IsHittable = false;
-  RectOf(valuePanel.Object()).Place({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + sliderHeight + SCREEN_SPACING});
+  RectOf(valuePanel.Object())
+      .PlaceAtAnchor({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + sliderHeight + SCREEN_SPACING});
   auto& valueText =
       AddText(valuePanel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(valueText.Object()).Stretch();
+  RectOf(valueText.Object()).FillParent();
 
   // Tells the user that moving the map also moves the scene. Otherwise a user who only wants to see the next street
   // would move the scene by mistake.
   SceneObject& hint = AddRoundedPanel(overlay, "Hint", Background::Glass).Object();
   hint.Get<ImageGraphic>()->IsHittable = false;
-  RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
-  hint.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  RectOf(hint).PlaceAtAnchor({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  hint.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   hint.Add<ContentFitter>();
   ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
@@ -99,7 +100,7 @@ void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
   auto& doneBackground = *doneButton.Object().Get<ImageGraphic>();
   doneBackground.SetSprite(DiscSprite());
   doneBackground.SetTint(GLASS_COLOUR);
-  RectOf(doneButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  RectOf(doneButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   OnClick(doneButton, map, &MapManager::CloseAdjustCalibrationButtonClicked);
   map.CloseButtonFillingTimerController = &AddCountdown(doneButton.Object());
   map.CloseButtonFillingTimerController->Object().SetActive(false);
@@ -107,9 +108,9 @@ void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
 
 void AddMap(SceneObject& root, MapManager& map) {
   SceneObject& mask = AddImage(root, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
-  RectOf(mask).Stretch();
+  RectOf(mask).FillParent();
   mask.Add<Mask>();
-  SceneObject& scaledMap = AddImage(mask, "Transformer", CLEAR).Object();
+  SceneObject& scaledMap = AddImage(mask, "Transformer", TRANSPARENT).Object();
   RectOf(scaledMap).SetSizeDelta(Vector2(TOUCH_AREA_SIZE));
   scaledMap.Add<TransformGesture>();
   SceneObject& rotatedMap = *SceneObject::Create("Map", &scaledMap);
@@ -134,7 +135,7 @@ void AddMap(SceneObject& root, MapManager& map) {
 
   AddPin(AddFixedSizeObject(movedMap, scaledMap, "PositionPin"));
   auto& fixMarker = AddStrokes(AddFixedSizeObject(movedMap, scaledMap, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)},
-                               4, MARK_GREEN);
+                               4, FIX_MARKER_COLOUR);
   fixMarker.IsHittable = false;
   AddUserMarker(AddFixedSizeObject(movedMap, scaledMap, "PositionMarker"));
   AddAdjustmentControls(mask, map);
@@ -145,7 +146,7 @@ void AddMap(SceneObject& root, MapManager& map) {
 Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
                       const Vector2& offset) {
   auto& button = AddIconButton(parent, name, icon, Background::Glass);
-  RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
+  RectOf(button.Object()).PlaceAtAnchor(corner, Vector2(TOUCH_TARGET_SIZE), offset);
   button.Object().Add<ButtonMapMenu>().Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   return button;
 }
@@ -153,8 +154,9 @@ Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view ic
 template <class Controller>
 Controller& SetUpBubbleButton(Button& button, int buttonIndex, const char* term) {
   const float width = BubbleButtonWidth(button.Object());
-  RectOf(button.Object()).Place({0, 0}, {width, TOUCH_SIZE}, {static_cast<float>(buttonIndex) * width, 0});
-  button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(button.Object())
+      .PlaceAtAnchor({0, 0}, {width, TOUCH_TARGET_SIZE}, {static_cast<float>(buttonIndex) * width, 0});
+  button.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   auto& label = AddCaptionBelow(button, term, width < 60 ? 11 : 12);
   auto& controller = button.Object().Add<Controller>();
   controller.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
@@ -164,12 +166,12 @@ Controller& SetUpBubbleButton(Button& button, int buttonIndex, const char* term)
 
 void AddBubbleButtons(SceneObject& toolbar, MapManager& map) {
   SceneObject& bubble = AddRoundedPanel(toolbar, "Bubble", Background::Glass).Object();
-  RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  RectOf(bubble).PlaceAtAnchor({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
   auto& bubbleController = bubble.Add<MapBubbleController>();
   auto& streetViewButton = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
   auto& streetViewController = SetUpBubbleButton<StreetViewButton>(streetViewButton, 0, "Map/street_view");
   auto& countdown = AddCountdown(streetViewButton.Object());
-  RectOf(countdown.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
+  RectOf(countdown.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(36), {0, 8});
   countdown.DelayTime = countdown.AnimationTime = 10;  // seconds each; the street view mode ends after both
   countdown.Object().SetActive(false);
   map.StreetViewFillingTimerController = &countdown;
@@ -191,13 +193,13 @@ void AddBubbleButtons(SceneObject& toolbar, MapManager& map) {
 void AddToolbar(SceneObject& root, MapManager& map) {
   constexpr float EDGE_MARGIN = SCREEN_MARGIN;
   SceneObject& toolbar = AddRectangle(root, "Toolbar");
-  RectOf(toolbar).Stretch();
+  RectOf(toolbar).FillParent();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(toolbar);
   OnClick(AddMenuButton(toolbar, "MainMenuButton", ICON_MENU, {0, 1}, {EDGE_MARGIN, -EDGE_MARGIN}), map,
           &MapManager::MainMenuButtonClicked);
   OnClick(AddMenuButton(toolbar, "SceneButton", ICON_CAMERA, {0, 0}, {EDGE_MARGIN, EDGE_MARGIN}), map,
           &MapManager::SceneButtonClicked);
-  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_MY_PLACE, {1, 0}, {-EDGE_MARGIN, EDGE_MARGIN}), map,
+  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_USER_POSITION, {1, 0}, {-EDGE_MARGIN, EDGE_MARGIN}), map,
           &MapManager::UserPositionButtonClicked);
   AddBubbleButtons(toolbar, map);
 }
@@ -208,7 +210,7 @@ void BuildLoadingSign(SceneObject& root) {
   background.SetSprite(DiscSprite());
   background.SetTint(GLASS_COLOUR);
   background.IsHittable = false;
-  RectOf(root).Stretch();
+  RectOf(root).FillParent();
   AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHittable = false;
   root.Add<MapLoaderContoller>();
 }
@@ -216,25 +218,27 @@ void BuildLoadingSign(SceneObject& root) {
 void AddStatusDisplays(SceneObject& root, MapManager& map) {
   constexpr float EDGE_MARGIN = SCREEN_MARGIN, COMPASS_SIZE = 44, LOADER_SIZE = 32;
   SceneObject& displays = AddRectangle(root, "Displays");
-  RectOf(displays).Stretch();
+  RectOf(displays).FillParent();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(displays);
   map.AccuracyBubbles = &AddAccuracyBubbles(displays);
-  RectOf(map.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, COMPASS_SIZE}, {0, -EDGE_MARGIN});
+  RectOf(map.AccuracyBubbles->Object()).PlaceAtAnchor({0.5f, 1}, {116, COMPASS_SIZE}, {0, -EDGE_MARGIN});
   auto& compass = AddImage(displays, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object())
-      .Place({1, 1}, Vector2(COMPASS_SIZE))
+      .PlaceAtAnchor({1, 1}, Vector2(COMPASS_SIZE))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition(-Vector2(EDGE_MARGIN + TOUCH_SIZE / 2, EDGE_MARGIN + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
+      .SetAnchoredPosition(
+          -Vector2(EDGE_MARGIN + TOUCH_TARGET_SIZE / 2, EDGE_MARGIN + 1.5f * TOUCH_TARGET_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
 
   SceneObject& loadingSign = AddRectangle(displays, "Loading");  // above the button "SceneButton"
   RectOf(loadingSign)
-      .Place({0, 0}, Vector2(LOADER_SIZE))
+      .PlaceAtAnchor({0, 0}, Vector2(LOADER_SIZE))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition({EDGE_MARGIN + TOUCH_SIZE / 2, EDGE_MARGIN + TOUCH_SIZE + SCREEN_SPACING + LOADER_SIZE / 2});
+      .SetAnchoredPosition(
+          {EDGE_MARGIN + TOUCH_TARGET_SIZE / 2, EDGE_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING + LOADER_SIZE / 2});
   auto& loaderController = loadingSign.Add<LoaderController>();
   loaderController.OverlayTemplate = BuildLoadingSign;
   root.GetInChildren<TileProvider>(true)->Loader = &loaderController;
@@ -244,14 +248,14 @@ void AddStatusDisplays(SceneObject& root, MapManager& map) {
 
 template <bool IS_LAST>
 LocationVariant& AddPlaceRow(SceneObject& list) {
-  auto& row = AddAction(list, "Place", "", ButtonRole::Other);
+  auto& row = AddActionButton(list, "Place", "", ButtonRole::Other);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto& text = *row.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = FormatOf(TextRole::Body);
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   text.SetFormat(format);
   if constexpr (!IS_LAST) {
-    auto& separator = AddImage(row.Object(), "Line", LINE_COLOUR);
+    auto& separator = AddImage(row.Object(), "Line", SEPARATOR_COLOUR);
     separator.IsHittable = false;
     RectOf(separator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   }
@@ -263,17 +267,17 @@ LocationVariant& AddPlaceRow(SceneObject& list) {
 SceneObject& AddBarPanel(SceneObject& bar, const char* name) {
   constexpr float FRAME_WIDTH = 1;
   SceneObject& panel = AddRoundedPanel(bar, name, Background::Sheet).Object();
-  RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& innerPanel = AddRoundedPanel(panel, "Border", Background::Sheet);
   innerPanel.IsHittable = false;
-  RectOf(innerPanel.Object()).Stretch(FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH);
+  RectOf(innerPanel.Object()).FillParent(FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH);
   panel.Add<BorderLayout>();
   return panel;
 }
 
 Button& AddClearButton(SceneObject& panel, LocationSearchController& searchController) {
   auto& clearButton = AddIconButton(panel, "Clear", ICON_CLOSE, Background::Sheet);
-  RectOf(clearButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(clearButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   clearButton.Clicked.AddListener(&searchController, &LocationSearchController::ClearButtonClicked);
   return clearButton;
 }
@@ -281,15 +285,15 @@ Button& AddClearButton(SceneObject& panel, LocationSearchController& searchContr
 // Arranges the search bar for the screen's orientation. In landscape, the keyboard leaves room for only one row below
 // the search bar: the places found are side by side, and the accuracy display is beside the search bar.
 void ArrangeSearchBar(SceneObject& bar, SceneObject& placesPanel, const MapManager& map) {
-  constexpr float LANDSCAPE_LEFT = SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300,
+  constexpr float LANDSCAPE_LEFT = SCREEN_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300,
                   PLACES_WIDTH = 520;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   if (isPortrait) {
     RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1});
-    RectOf(bar).SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_SIZE}).SetOffsetMax(Vector2(-SCREEN_MARGIN));
+    RectOf(bar).SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_TARGET_SIZE}).SetOffsetMax(Vector2(-SCREEN_MARGIN));
     RectOf(placesPanel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   } else {
-    RectOf(bar).Place({0, 1}, {LANDSCAPE_WIDTH, TOUCH_SIZE}, {LANDSCAPE_LEFT, -SCREEN_SPACING});
+    RectOf(bar).PlaceAtAnchor({0, 1}, {LANDSCAPE_WIDTH, TOUCH_TARGET_SIZE}, {LANDSCAPE_LEFT, -SCREEN_SPACING});
     RectOf(placesPanel).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 1}).SetSizeDelta({PLACES_WIDTH, 0});
   }
   RectOf(placesPanel).SetAnchoredPosition({0, -4});
@@ -305,7 +309,7 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   OnClick(searchButton, map, &MapManager::SearchButtonClicked);
 
   SceneObject& searchArea = AddRectangle(root, "Search");
-  RectOf(searchArea).Stretch();
+  RectOf(searchArea).FillParent();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(searchArea);
   SceneObject& bar = AddRectangle(searchArea, "Bar");
   auto& searchController = bar.Add<LocationSearchController>();
@@ -313,13 +317,13 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   searchController.TypingBar = &typingPanel;
   auto& inputField = AddInputField(typingPanel, "Field", "");
   ShowLocalisedText(*inputField.Placeholder, "Map/search");
-  inputField.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  RectOf(inputField.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
+  inputField.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  RectOf(inputField.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE, 0);
   searchController.InputField = &inputField;
   searchController.ClearButton = &AddClearButton(typingPanel, searchController).Object();
 
   SceneObject& placesPanel = AddRoundedPanel(bar, "Places", Background::Sheet).Object();
-  placesPanel.Add<ListLayout>().Inside = {4, 4, 4, 4};
+  placesPanel.Add<ListLayout>().InnerPadding = {4, 4, 4, 4};
   placesPanel.Add<ContentFitter>();
   SceneObject& placesList = AddRectangle(placesPanel, "List");
   placesList.Add<ListLayout>();
@@ -333,9 +337,9 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   placesPanel.SetActive(false);
 
   SceneObject& selectedPlacePanel = AddBarPanel(bar, "Chosen");
-  auto& selectedPlaceRow = AddAction(selectedPlacePanel, "Place", "", ButtonRole::Other);
-  selectedPlaceRow.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  RectOf(selectedPlaceRow.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
+  auto& selectedPlaceRow = AddActionButton(selectedPlacePanel, "Place", "", ButtonRole::Other);
+  selectedPlaceRow.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  RectOf(selectedPlaceRow.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE, 0);
   selectedPlaceRow.Clicked.AddListener(&searchController, &LocationSearchController::SearchButtonClicked);
   AddClearButton(selectedPlacePanel, searchController);
   searchController.SelectedPlaceBar = &selectedPlacePanel;

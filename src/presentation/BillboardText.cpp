@@ -16,9 +16,9 @@ BillboardText::BillboardText(float riserMetres, float metresAboveRiser)
   SetSharedMaterial(material);
 }
 
-Bounds BillboardText::BoundsAt(const Matrix4& transform) const {
+Bounds BillboardText::TransformedBounds(const Matrix4& transform) const {
   constexpr float MAX_GROWTH = 3;
-  const Bounds textBounds = TextRenderer::BoundsAt(transform);
+  const Bounds textBounds = TextRenderer::TransformedBounds(transform);
   const Vector3 textOrigin(transform[3]);
   const Vector3 farthestCorner =
       glm::max(glm::abs(textBounds.Minimum - textOrigin), glm::abs(textBounds.Maximum - textOrigin));

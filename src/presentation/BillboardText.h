@@ -12,7 +12,7 @@ class BillboardText : public TextRenderer {
   // riser. metresAboveRiser is the distance from the top of the riser up to the text.
   explicit BillboardText(float riserMetres = 0, float metresAboveRiser = 0);
   // The bounds contain the text in every rotation and at its maximum size.
-  Bounds BoundsAt(const Matrix4& transform) const override;
+  Bounds TransformedBounds(const Matrix4& transform) const override;
 
  private:
   float _metresAboveRiserFoot;

@@ -76,16 +76,16 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
     SetYPosition(*_text, std::lerp(lowerBound, upperBound, heightRatio), false);
     if (!camera) return true;
     const Vector3 pixel = camera->WorldToScreen(_text->Position());
-    const Vector2 viewportPosition = Vector2(pixel) / camera->PixelSize();
+    const Vector2 viewportPosition = Vector2(pixel) / camera->SizeInPixels();
     return pixel.z > 0 && viewportPosition.x >= 0 && viewportPosition.x <= 1 && viewportPosition.y >= 0.15f &&
            viewportPosition.y <= 0.75f;
   };
   const std::array heightRatios{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
   if (std::ranges::none_of(heightRatios, moveTextTo)) moveTextTo(heightRatios.front());
   if (altitude != 0)
-    _text->Get<TextRenderer>()->SetText(
-        Format("  {0}\n  {1}m\n  {2}ft", altitude > 0 ? "Altitude:" : "Depth:", NumberForUser(std::abs(altitude), "F"),
-               NumberForUser(std::abs(altitude * FEET_PER_METRE), "F")));
+    _text->Get<TextRenderer>()->SetText(Format(
+        "  {0}\n  {1}m\n  {2}ft", altitude > 0 ? "Altitude:" : "Depth:", FormatNumberForUser(std::abs(altitude), "F"),
+        FormatNumberForUser(std::abs(altitude * FEET_PER_METRE), "F")));
   _depth = altitude;
 }
 

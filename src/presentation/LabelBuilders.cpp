@@ -69,7 +69,7 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   const auto label = SceneObject::Create("Label", &container);
   const auto visibleParts = SceneObject::Create("Look", &*label);
   const auto material = std::make_shared<Material>("Label");
-  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
+  material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.MainColor)));
   const auto group = SceneObject::Create("LayoutGroup", &*visibleParts);
   AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
   AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);

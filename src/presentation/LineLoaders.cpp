@@ -77,7 +77,7 @@ LoadedPlacemarkParts BaseLineLoader::FinishLineObject(const Ref<SceneObject>& co
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
   object.Get<MeshRenderer>()->SetSharedMaterial(
-      _materialsByColour.Get(VisibleColour(*placemark, placemark->MainColor)));
+      _materialsByColour.Get(ColourOrFallback(*placemark, placemark->MainColor)));
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
@@ -98,7 +98,7 @@ LoadedPlacemarkParts BaseLineLoader::FinishLineObject(const Ref<SceneObject>& co
   ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
   object.Add<ProjectionController>().ProjectionTubeObject = projection;
   if (HasLabel(*placemark))
-    LineLabelBuilder::CreateLabels(*placemark, *container, renderer, renderer.TopAboveLine(), Scene());
+    LineLabelBuilder::CreateLabels(*placemark, *container, renderer, renderer.TopHeightAboveLine(), Scene());
   return {container, projection};
 }
 

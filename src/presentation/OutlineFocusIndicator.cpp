@@ -14,7 +14,7 @@ OutlineRenderer::OutlineRenderer() {
   SetSharedMaterial(material);
 }
 
-Bounds OutlineRenderer::BoundsAt(const Matrix4& transform) const {
+Bounds OutlineRenderer::TransformedBounds(const Matrix4& transform) const {
   std::optional<Bounds> bounds;
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (bounds)

@@ -24,11 +24,11 @@ class OutlineRenderer : public Renderer {
   OutlineRenderer();
   void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
 
-  Bounds BoundsAt(const Matrix4& transform) const override;
+  Bounds TransformedBounds(const Matrix4& transform) const override;
   void AddTo(DrawList& list) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 };
 
 class OutlineFocusIndicator : public Component, public IFocusIndicator {

@@ -56,8 +56,8 @@ void PlacemarkCalloutController::OnEveryFrame() {
   const double metres = glm::distance(feetPosition, DistanceTarget());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
-      ->SetText(
-          Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_PER_METRE, "F")));
+      ->SetText(Format("Distance: {0}m / {1}ft", FormatNumberForUser(metres, "F"),
+                       FormatNumberForUser(metres * FEET_PER_METRE, "F")));
 }
 
 Vector3 PlacemarkCalloutController::DistanceTarget() const {

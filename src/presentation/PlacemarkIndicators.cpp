@@ -145,7 +145,7 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
   if (!line || !Placemark->IsActive()) return std::nullopt;  // a hidden line appears only after half a second
-  return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
+  return line->FindTopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {

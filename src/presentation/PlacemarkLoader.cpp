@@ -127,7 +127,7 @@ Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataVi
   for (Vector3& vertex : vertices) vertex.y = heightAboveGround - UserHeight();
   const auto projection = AreaBuilder::CreateDashedProjection(
       ProceduralMeshUtils::DetailLineVertices(vertices, SEGMENT_LENGTH),
-      FormProjectionName(FormPlacemarkName(placemark)), VisibleColour(placemark, placemark.SecondColor), direction);
+      FormProjectionName(FormPlacemarkName(placemark)), ColourOrFallback(placemark, placemark.SecondColor), direction);
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
   auto& renderer = *projection->Get<ProjectionRenderer>();
   projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), heightAboveGround),
@@ -145,7 +145,7 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
   auto& renderer = projection->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   const auto material = std::make_shared<Material>("Projection");
-  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.SecondColor)));
+  material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)));
   material->SetMainTexture(PointsConfig::ProjectionTexture());
   renderer.SetSharedMaterial(material);
   projection->Add<MeshCollider>();
@@ -182,7 +182,7 @@ Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataVie
   ball->SetParent(&container);
   ball->SetLocalScale(Vector3(BALL_SIZE));
   ball->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
-  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
+  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(ColourOrFallback(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();
   ball->Add<OnSurfaceObject>().Init(altitude, heightReference);

@@ -72,10 +72,10 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const auto projection = CreatePointProjection(*placemark, position, width);
   if (isManhole)
     AddManhole(configuration, manholeHeight, *object, *projection,
-               NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
+               NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)));
   else if (configuration.BoundingBoxShape)
     PointBuilder::CreatePoint(configuration, *object,
-                              NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), 1);
+                              NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)), 1);
   object->Add<OnSurfaceObject>().Init(altitude, heightReference);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
@@ -110,7 +110,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   // True if the record has only the height of the cover.
   const bool isCoverHeight = altitude >= 0 && altitude < MIN_MANHOLE_LENGTH;
   const ManholeParts parts =
-      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)),
+      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)),
                                     isCoverHeight ? -MIN_MANHOLE_LENGTH : altitude, 1);
   const HeightReference heightReference = HeightReferenceFor(false);
 
@@ -126,7 +126,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   parts.Cover->SetPosition(position + UP * coverThickness);
   parts.Cover->Add<OnSurfaceObject>().Init(coverThickness, heightReference);
   parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(
-      NewPlacemarkMaterial(VisibleColour(*placemark, placemark->SecondColor)));
+      NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, heightReference);
   AddDepthMarker(*parts.Body, altitude);
@@ -173,7 +173,8 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
   pipe->SetLocalEuler({90, 0, 0});
   pipe->SetLocalScale({PIPE_DIAMETER, LENGTH, PIPE_DIAMETER});
-  pipe->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
+  pipe->Get<MeshRenderer>()->SetSharedMaterial(
+      NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)));
   Log().LogInfoFormat("Load lateral with id {0}, external id {1}, coordinates {2} {3}, {4} {5}", placemark->Id,
                       placemark->ExternalId, point.Latitude, point.Longitude, lateral->Position().x,
                       lateral->Position().y);

@@ -226,7 +226,7 @@ TexturePtr PointsConfig::ProjectionTexture() {
     for (int y = 0; y < SIDE_PIXELS; ++y)
       for (int x = 0; x < SIDE_PIXELS; ++x) {
         const float distance = std::hypot(static_cast<float>(x) + 0.5f - RADIUS, static_cast<float>(y) + 0.5f - RADIUS);
-        if (distance < RADIUS) image.Set(x, y, {1, 1, 1, distance > RADIUS - RING_WIDTH ? 1 : 0.4f});
+        if (distance < RADIUS) image.SetPixel(x, y, {1, 1, 1, distance > RADIUS - RING_WIDTH ? 1 : 0.4f});
       }
     return std::make_shared<Texture>(std::move(image));
   }();
@@ -242,7 +242,7 @@ TexturePtr PointsConfig::ManholeTexture(bool isRound) {
         const int shiftedX = x + (y / BRICK_HEIGHT % 2 ? BRICK_LENGTH / 2 : 0);
         const bool isJoint = y % (isRound ? BRICK_LENGTH : BRICK_HEIGHT) < JOINT_WIDTH ||
                              (!isRound && shiftedX % BRICK_LENGTH < JOINT_WIDTH);
-        if (isJoint) image.Set(x, y, {0.5f, 0.49f, 0.47f, 1});
+        if (isJoint) image.SetPixel(x, y, {0.5f, 0.49f, 0.47f, 1});
       }
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   };

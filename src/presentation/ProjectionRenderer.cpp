@@ -28,7 +28,7 @@ TexturePtr DashTexture() {
   constexpr int LENGTH = 32;
   static const TexturePtr texture = [] {
     Image image(1, LENGTH, WHITE);
-    for (int y = LENGTH / 2; y < LENGTH; ++y) image.Set(0, y, {1, 1, 1, 0});
+    for (int y = LENGTH / 2; y < LENGTH; ++y) image.SetPixel(0, y, {1, 1, 1, 0});
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   }();
   return texture;

@@ -51,7 +51,7 @@ void ProjectionsRadiusDetector::OnFirstFrame() {
 
 void ProjectionsRadiusDetector::OnEveryFrame() {
   constexpr double INTERVAL_SECONDS = 0.1;  // between two searches, which are slow
-  const double now = CurrentClock().FrameSeconds();
+  const double now = CurrentClock().FrameStartedAt();
   if (now < _nextSearchTime) return;
   _nextSearchTime = now + INTERVAL_SECONDS;
   const std::vector<GlowingMark> marksNearFeet = FindMarksNearFeet();
@@ -124,7 +124,7 @@ void ProjectionsRadiusDetector::OnDisabled() {
 
 void UserPositionBoundsSetter::OnCreated() {
   constexpr double INTERVAL_SECONDS = 0.04;
-  SetGlobalFloat("MaxDistance", MAX_BOUNDS_DISTANCE);
+  SetGlobalShaderFloat("MaxDistance", MAX_BOUNDS_DISTANCE);
   StartTimer("UserPositionBounds", 0, INTERVAL_SECONDS, [this] { SetUserPositionBounds(); });
 }
 
@@ -132,7 +132,7 @@ void UserPositionBoundsSetter::SetUserPositionBounds() {
   constexpr float BOUNDS_STEP = 0.08f;
   _waveRadius += BOUNDS_STEP;
   if (_waveRadius > MAX_BOUNDS_DISTANCE) _waveRadius = MIN_BOUNDS_DISTANCE;
-  SetGlobalFloat("UserPositionBounds", _waveRadius);
+  SetGlobalShaderFloat("UserPositionBounds", _waveRadius);
 }
 
 }  // namespace plom

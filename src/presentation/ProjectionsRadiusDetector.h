@@ -30,7 +30,7 @@ class ProjectionsRadiusDetector : public Component {
   Ref<const ISceneReferenceFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;
   std::vector<GlowingMark> _glowingMarks;
-  double _nextSearchTime = 0;  // in seconds of Clock::FrameSeconds()
+  double _nextSearchTime = 0;  // in seconds of Clock::FrameStartedAt()
 };
 
 // Increases the radius of the wave step by step, and starts again after the maximum. The radius in metres is a global

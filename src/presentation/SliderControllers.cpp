@@ -7,7 +7,7 @@
 namespace plom {
 
 void PlacemarksTransparencyController::OnCreated() {
-  StorageData->ValueChanged.AddListener(this, [](float value) { SetGlobalFloat("GlobalTransparency", value); });
+  StorageData->ValueChanged.AddListener(this, [](float value) { SetGlobalShaderFloat("GlobalTransparency", value); });
   StorageData->SetData(1);
 }
 
@@ -20,8 +20,8 @@ void CrossSectionController::OnEveryFrame() {
   const ClipPlane clipPlane{
       camera->Object().Position() + forward * (sliderValue > 0 ? sliderValue * MAX_DISTANCE : DISTANCE_WITHOUT_CUT),
       forward};
-  SetGlobalVector("CrossSectionPoint", Vector4(clipPlane.Point, 0));
-  SetGlobalVector("CrossSectionNormal", Vector4(clipPlane.Normal, 0));
+  SetGlobalShaderVector("CrossSectionPoint", Vector4(clipPlane.Point, 0));
+  SetGlobalShaderVector("CrossSectionNormal", Vector4(clipPlane.Normal, 0));
   SetRayClipPlane(sliderValue > 0 ? clipPlane : ClipPlane());
 }
 

@@ -54,7 +54,8 @@ void TubeTooltipController::ShowTooltip() {
       glm::distance(positions[columnCount - 2], positions[columnCount - 1]) < _columnDistance - TOLERANCE)
     positions.pop_back();  // because of a bend, the last column is too near the previous one
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
-  for (const Vector3& position : positions) AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopAboveLine());
+  for (const Vector3& position : positions)
+    AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopHeightAboveLine());
   // Creates the columns again when the height of the pipe changes. A hidden pipe gets its correct height only shortly
   // after it has become visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())

@@ -81,7 +81,7 @@ void VertexRenderer::OnEndOfFrame() {
   } else if (_vertices.size() <= MaxVerticesPerFrame()) {
     Show(std::make_shared<Mesh>(PrepareMesh()()));
   } else {
-    _meshJob = RunJob([createMesh = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(createMesh()); });
+    _meshJob = RunJob([createMesh = PrepareMesh()]() -> MeshPtr { return MeshTree::CreateMeshWithTree(createMesh()); });
     SetEnabled(true);
   }
 }
@@ -100,11 +100,11 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   other._needsRebuild = _needsRebuild || _meshJob;
 }
 
-Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
+Vector3 AbstractLineRenderer::FindTopNear(const Vector3& point, bool isFromAbove) const {
   const Vector3 axisMask(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * axisMask;
   // If isFromAbove is true, all points of the line within the pipe's radius count as equally near. The highest of them
   // is used, for example where the pipe rises to a house.
-  const float equalDistanceRadius = isFromAbove ? TopAboveLine() : 0;
+  const float equalDistanceRadius = isFromAbove ? TopHeightAboveLine() : 0;
   const auto distanceTo = [&](const Vector3& position) {
     return std::max(glm::distance(position * axisMask, localPoint), equalDistanceRadius);
   };
@@ -120,7 +120,7 @@ Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) co
     const float gapMetres = distanceTo(position), minDistance = distanceTo(nearestPoint);
     if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearestPoint.y)) nearestPoint = position;
   }
-  return Object().ToWorld(nearestPoint) + UP * TopAboveLine();
+  return Object().ToWorld(nearestPoint) + UP * TopHeightAboveLine();
 }
 
 void PlainLineRenderer::Init(float extrude, float radius) {

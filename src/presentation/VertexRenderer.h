@@ -43,10 +43,10 @@ class VertexRenderer : public Component {
 // Base class for pipes, cables, plain lines and marks on the ground.
 class AbstractLineRenderer : public VertexRenderer {
  public:
-  virtual float TopAboveLine() const { return 0; }  // metres from the vertices up to the top of the mesh
+  virtual float TopHeightAboveLine() const { return 0; }  // metres from the vertices up to the top of the mesh
   // Returns the top of the line at the place that is nearest to the point. Both are world positions. If isFromAbove is
   // true, only the horizontal distance counts.
-  Vector3 TopNear(const Vector3& point, bool isFromAbove) const;
+  Vector3 FindTopNear(const Vector3& point, bool isFromAbove) const;
 };
 class AbstractAreaRenderer : public VertexRenderer {};
 
@@ -54,7 +54,7 @@ class AbstractAreaRenderer : public VertexRenderer {};
 class PlainLineRenderer : public AbstractLineRenderer {
  public:
   void Init(float extrude, float radius);  // metres; the radius is half the width
-  float TopAboveLine() const override { return std::max(_extrude, 0.0f); }
+  float TopHeightAboveLine() const override { return std::max(_extrude, 0.0f); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -70,7 +70,7 @@ class TubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;       // metres
   int CrossSegments = 3;  // sides of the cross-section
-  float TopAboveLine() const override { return Radius; }
+  float TopHeightAboveLine() const override { return Radius; }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -21,7 +21,8 @@ TexturePtr CreateDotTexture() {
   for (int y = 0; y < TEXTURE_PIXELS; ++y)
     for (int x = 0; x < TEXTURE_PIXELS; ++x) {
       const float distanceFromCentre = glm::length(Vector2(x - TEXTURE_PIXELS / 2, y - TEXTURE_PIXELS / 2));
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(DOT_RADIUS_PIXELS - distanceFromCentre, BACKGROUND_OPACITY, 1.0f)));
+      image.SetPixel(x, y,
+                     WHITE.WithAlpha(std::clamp(DOT_RADIUS_PIXELS - distanceFromCentre, BACKGROUND_OPACITY, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
@@ -55,7 +56,7 @@ void ArPlaneDetector::OnCreated() {
   _planeMaterial->SetMainTexture(CreateDotTexture());
   _planesRoot = SceneObject::Create("ArPlanes", &Object());
   HidePlanes();
-  _arSession->SetPlaneDetection(true);
+  _arSession->SetPlaneDetectionEnabled(true);
   _arSession->PlanesChanged.AddListener(this, &ArPlaneDetector::RedrawPlanes);
 }
 

@@ -31,8 +31,8 @@ float GetHeightAtPoint(const Vector3& point, const Vector3& northWestCorner, con
 std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,
                                   const std::function<std::optional<float>(const Vector3&)>& heightAboveGround) {
   constexpr float RAY_STEP = 0.5f, TOLERANCE = 0.0005f;  // metres
-  const auto isAboveGround = [&](float distance) { return heightAboveGround(ray.At(distance)).value_or(0) > 0; };
-  const auto isBelowGround = [&](float distance) { return heightAboveGround(ray.At(distance)).value_or(1) <= 0; };
+  const auto isAboveGround = [&](float distance) { return heightAboveGround(ray.PointAt(distance)).value_or(0) > 0; };
+  const auto isBelowGround = [&](float distance) { return heightAboveGround(ray.PointAt(distance)).value_or(1) <= 0; };
   float startDistance = 0;
   for (float endDistance = RAY_STEP; startDistance < maximumMetres;
        startDistance = endDistance, endDistance += RAY_STEP) {
@@ -41,7 +41,7 @@ std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,
       const float middleDistance = (startDistance + endDistance) / 2;
       (isAboveGround(middleDistance) ? startDistance : endDistance) = middleDistance;
     }
-    const Vector3 hitPoint = ray.At(endDistance);
+    const Vector3 hitPoint = ray.PointAt(endDistance);
     return endDistance > maximumMetres ? std::nullopt : std::optional(hitPoint - UP * *heightAboveGround(hitPoint));
   }
   return {};

@@ -59,7 +59,7 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
 // Keeps the ground at its fixed distance below the camera. Does nothing while tracking is lost, because heights are
 // unknown then.
 void FixedHeightController::OnEveryFrame() {
-  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
+  if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsTrackingPending()) return;
   if (std::exchange(_needsOffsetterReset, false)) _currentOffsetter->Reset();
   _currentOffsetter->FixedSceneHeight();
 }

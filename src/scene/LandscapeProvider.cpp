@@ -95,8 +95,8 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
   // Pause before failed tiles are requested again. It must be over when SceneManager checks for missing data, which may
-  // be FIRST_SECONDS after a failure.
-  constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
+  // be FIRST_PAUSE_SECONDS after a failure.
+  constexpr double RETRY_SECONDS = RetryPause::FIRST_PAUSE_SECONDS - 1;
   const TileId userTile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (userTile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
   _currentTile = userTile;

@@ -10,7 +10,8 @@ void MobileCursorState::OnEveryFrame() {
   RayHit hit;
   // Uses the cache for rays, because the pointer at the centre of the screen casts the same ray in the next frame.
   const bool isObjectHit =
-      camera && CastCachedRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+      camera &&
+      CastCachedRay(camera->ScreenRay(camera->SizeInPixels() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
       hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
   _hitInfo = isObjectHit ? hit : RayHit();
 }

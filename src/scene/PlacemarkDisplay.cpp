@@ -24,7 +24,7 @@ void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
   const bool markReplacesObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
   const std::string& colourText =
       markReplacesObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
-  const Colour colour = HexToColor(VisibleColour(record, colourText));
+  const Colour colour = HexToColor(ColourOrFallback(record, colourText));
   if (auto* lineMark = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
     lineMark->SetColour(colour);
   else if (auto* pointMark = placemark.PlacemarkProjection->Get<Renderer>())

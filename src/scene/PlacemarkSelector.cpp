@@ -29,7 +29,7 @@ void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
 void PlacemarkSelector::SelectWithoutEvents(const PlacemarkRefPtr& placemark) {
   _selectedPlacemark = placemark;
   const PlacemarkBaseDataViewModel& record = *placemark->PlacemarkViewModel;
-  placemark->PlacemarkController->HighlightObject(HexToColor(VisibleColour(record, record.MainColor)),
+  placemark->PlacemarkController->HighlightObject(HexToColor(ColourOrFallback(record, record.MainColor)),
                                                   HIGHLIGHT_SHADER);
 }
 

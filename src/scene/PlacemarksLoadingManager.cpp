@@ -200,7 +200,7 @@ bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
 }
 
 bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
-  return IsLoaded(layer) && !PlacemarkApiFacade::IsOutOfDate(_cache.at(layer).LoadedAt);
+  return IsLoaded(layer) && !PlacemarkApiFacade::IsRecordOutOfDate(_cache.at(layer).LoadedAt);
 }
 
 bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
@@ -238,18 +238,18 @@ bool PlacemarksLoadingManager::WasChangedSinceLoad(const PlacemarkBaseDataViewMo
 void PlacemarksLoadingManager::CacheResponse(const SceneLoad& load, const Guid& layer, Placemarks records,
                                              bool isResponseComplete, bool isMissingInResponse) {
   CachedLayer& cachedLayer = _cache[layer];
-  if (load.Number < cachedLayer.LoadNumber) return;
-  const auto isUserChange = [&](const PlacemarkPtr& record) { return WasChangedSinceLoad(*record, load.Number); };
+  if (load.LoadNumber < cachedLayer.LoadNumber) return;
+  const auto isUserChange = [&](const PlacemarkPtr& record) { return WasChangedSinceLoad(*record, load.LoadNumber); };
   std::erase_if(records, isUserChange);
   std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), isUserChange);
   cachedLayer.Records = std::move(records);
-  cachedLayer.LoadNumber = load.Number;
+  cachedLayer.LoadNumber = load.LoadNumber;
   cachedLayer.LoadedAt = Moment::Now();
   cachedLayer.IsMissingInResponse = isMissingInResponse;
   if (isResponseComplete)
     cachedLayer.Centre = load.Centre;
   else
-    cachedLayer.InvalidatedAtLoad = std::max(cachedLayer.InvalidatedAtLoad, load.Number);
+    cachedLayer.InvalidatedAtLoad = std::max(cachedLayer.InvalidatedAtLoad, load.LoadNumber);
 }
 
 // ---- requests ----

@@ -40,7 +40,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                            bool isQuiet = false);
   // True if this load has shown cached records, because its request has failed or took too long. Stays true after a
   // late response.
-  bool IsLoadShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.Number; }
+  bool IsLoadShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.LoadNumber; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
   void ReloadLayer(const Guid& sceneLayer) override;

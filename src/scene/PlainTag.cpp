@@ -52,9 +52,9 @@ TexturePtr TagPicture(TagType type) {
     for (int x = 0; x < PICTURE_PIXELS; ++x) {
       const int signX = x - SIGN_MARGIN, signY = y - SIGN_MARGIN;
       const bool isInsideSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
-      const Colour colour = Mix(style.Background, WHITE, isInsideSign ? signImage.At(signX, signY).A : 0);
+      const Colour colour = Mix(style.Background, WHITE, isInsideSign ? signImage.PixelAt(signX, signY).A : 0);
       const float distanceFromCentre = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
-      picture.Set(x, y, colour.WithAlpha(std::clamp(DISC_RADIUS - distanceFromCentre, 0.0f, 1.0f)));
+      picture.SetPixel(x, y, colour.WithAlpha(std::clamp(DISC_RADIUS - distanceFromCentre, 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(picture));
 }

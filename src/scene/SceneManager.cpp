@@ -49,8 +49,8 @@ void SceneManager::OnCreated() {
 
 void SceneManager::OnFirstFrame() {
   _notificationManager = FindComponent<INotificationManager>();
-  SetGlobalFloat("GlobalOcclusionRadius", VISIBILITY_RADIUS);
-  if (!FindGlobal("GlobalTransparency")) SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", VISIBILITY_RADIUS);
+  if (!FindGlobalShaderValue("GlobalTransparency")) SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 // ---- loading ----
@@ -156,7 +156,7 @@ Routine SceneManager::ReloadTagsRepeatedly() {
 }
 
 Routine SceneManager::LoadTagsWithRetries(SceneLoad load) {
-  RetryPause retryPause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
+  RetryPause retryPause(RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
     const auto loading = AsTask(_sceneTags->Load(load, GetOrigin()));
     co_yield loading.Run();
@@ -197,13 +197,13 @@ void SceneManager::StopAndCleanScene() {
   CleanScene();
 }
 
-bool SceneManager::IsGroundUnknownNear(const GeoCoordinate& location) const {
+bool SceneManager::IsGroundHeightUnknownNear(const GeoCoordinate& location) const {
   return !IsEllipsoidPlaced() &&
          (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(location));
 }
 
 void SceneManager::StartAutoLoadTimer() {
-  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_INTERVAL_SECONDS : RetryPause::FIRST_SECONDS,
+  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_INTERVAL_SECONDS : RetryPause::FIRST_PAUSE_SECONDS,
              AUTO_LOAD_INTERVAL_SECONDS, [this] { CheckAutoLoad(); });
 }
 

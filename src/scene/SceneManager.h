@@ -32,7 +32,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   bool IsClearScene() const override { return _isClearScene; }
   // True if the height of the ground above the ellipsoid is unknown, and the scene has objects with an absolute height:
   // building models anywhere, or placemarks near this location. These may be drawn much too high or too low.
-  bool IsGroundUnknownNear(const GeoCoordinate& location) const;
+  bool IsGroundHeightUnknownNear(const GeoCoordinate& location) const;
   void EnableScene() override;
   void DisableScene() override;
   bool IsSceneRootActive() const override { return GetSceneRootContainer().IsActiveSelf(); }

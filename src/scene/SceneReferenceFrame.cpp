@@ -20,7 +20,7 @@ void SceneReferenceFrame::OnCreated() {
   if (!dynamicObjects)
     throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
   _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
-  ListenForTaps(*_sceneRoot);
+  SelectTappedPlacemarks(*_sceneRoot);
   _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
   _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
   _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);
@@ -118,7 +118,7 @@ void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
   SetEllipsoidalHeight(_ellipsoidalHeight);
 }
 
-std::shared_ptr<void> SceneReferenceFrame::CoupleHeights() {
+std::shared_ptr<void> SceneReferenceFrame::KeepHeightsCoupled() {
   std::shared_ptr<void> couplingToken = _heightCouplingToken.lock();
   if (!couplingToken) _heightCouplingToken = couplingToken = std::make_shared<char>();
   return couplingToken;

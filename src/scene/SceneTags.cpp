@@ -95,7 +95,7 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
   const Enu position = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
                                                originLocation.Longitude, 0);
   SceneObject& tagsRoot = _sceneManager->GetTagsRootContainer();
-  const Ref<SceneObject> marker = Instantiate(Marker, "Tag", &tagsRoot);
+  const Ref<SceneObject> marker = Instantiate(MarkerTemplate, "Tag", &tagsRoot);
   marker->SetLocalPosition(Vector3(position.East, 0, position.North));
   auto& controller = *marker->GetInChildren<TagPreviewController>(true);
   controller.Initialize(tag, _sceneManager->GetLandscape());
@@ -137,14 +137,14 @@ void SceneTags::Remove(const Guid& tagId) {
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
   // If the tag is not in the scene, its location is unknown, and the request has the user's location. If the server
-  // does not find the tag, ResolveTag() searches round this location. The search may miss the tag, but it throws if the
-  // service fails.
+  // does not find the tag, RemoveTagIfExists() searches round this location. The search may miss the tag, but it throws
+  // if the service fails.
   TagViewModel tagAtUserLocation;
   tagAtUserLocation.Id = tagId;
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   tagAtUserLocation.GeoLocation = {userLocation.Latitude, userLocation.Longitude};
   Task<> removalRequest(
-      CreateTagsClient().ResolveTag(company->Slug, company->TeamSlug, tag ? *tag : tagAtUserLocation));
+      CreateTagsClient().RemoveTagIfExists(company->Slug, company->TeamSlug, tag ? *tag : tagAtUserLocation));
   removalRequest.ContinueWith([this, tagId, tag, company](const Task<>& task) {
     const std::exception_ptr failure = task.Exception();
     if (failure) {

@@ -14,7 +14,7 @@ namespace plom {
 class SceneTags : public Component {
  public:
   // Builds a tag's marker. The marker needs a TagPreviewController, and a renderer on the same object or a child of it.
-  Template Marker = &BuildPlainTag;
+  Template MarkerTemplate = &BuildPlainTag;
   std::map<TagType, TexturePtr> Icons;
 
   void Initialize(ISceneManager& sceneManager);

@@ -31,7 +31,7 @@ std::optional<Vector3> SpatialIntersectionDetector::GetIntersection(const Vector
                                                                     const Vector3& direction) const {
   std::optional<Vector3> farthestPoint;
   for (const ArHit& hit : _arSession->CastRay(Object().ToLocal(origin), Object().DirectionToLocal(direction)))
-    if (hit.Kind == ArHitKind::PlaneWithinBoundary) farthestPoint = Object().ToWorld(hit.At.Position);
+    if (hit.Kind == ArHitKind::PlaneWithinBoundary) farthestPoint = Object().ToWorld(hit.HitPose.Position);
   return farthestPoint;
 }
 

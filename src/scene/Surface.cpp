@@ -13,11 +13,11 @@ MaterialPtr CreateGroundMaterial() {
   Image image(TEXTURE_PIXELS, TEXTURE_PIXELS, GROUND_COLOUR);
   for (int i = 0; i < TEXTURE_PIXELS; ++i)
     for (int lineOffset = 0; lineOffset < LINE_PIXELS; ++lineOffset) {
-      image.Set(i, lineOffset, WHITE);
-      image.Set(lineOffset, i, WHITE);
+      image.SetPixel(i, lineOffset, WHITE);
+      image.SetPixel(lineOffset, i, WHITE);
     }
   auto groundMaterial = std::make_shared<Material>("Standard");
-  groundMaterial->SetMainColour(CLEAR);
+  groundMaterial->SetMainColour(TRANSPARENT);
   groundMaterial->SetRenderQueue(QUEUE_TRANSPARENT - 100);
   groundMaterial->SetMainTexture(
       std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
@@ -97,7 +97,7 @@ Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
 void Surface::ChangeSurfaceGridMode(SurfaceGridMode mode) {
   if (mode == SurfaceGridMode::Radius) _materials.Default->SetShader("Custom/Radius Clipping");
   if (mode == SurfaceGridMode::Visible) _materials.Default->SetShader("Standard");
-  _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? CLEAR : WHITE);
+  _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? TRANSPARENT : WHITE);
   const bool usesDefaultMaterial = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
   Object().Get<MeshRenderer>()->SetSharedMaterial(usesDefaultMaterial ? _materials.Default : _materials.RadiusClipping);
 }

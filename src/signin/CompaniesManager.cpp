@@ -161,7 +161,7 @@ Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams
     } catch (...) {
       const std::exception_ptr failure = std::current_exception();
       if (!team.WasRequested) manager->_log->LogErrorFormat("Exception : {0}", MessageOf(failure));
-      team.IsRefused = IsRefused(failure);
+      team.IsRefused = IsRequestRefused(failure);
       if (!team.IsRefused) teams->MissingIndices.push_back(teamIndex);
     }
     team.WasRequested = true;

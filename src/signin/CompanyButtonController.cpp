@@ -45,10 +45,10 @@ CompanyButtonController& AddCompanyButton(SceneObject& list) {
   auto& icon = AddImage(row.Object(), "Icon", LOGO_PLACEHOLDER_COLOUR);
   icon.SetSprite(RoundedSprite());
   icon.SetPreserveAspect(true);
-  RectOf(icon.Object()).Place({0, 0.5f}, Vector2(LOGO_SIZE), {ROW_MARGIN, 0});
+  RectOf(icon.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(LOGO_SIZE), {ROW_MARGIN, 0});
 
   SceneObject& namesColumn = AddRectangle(row.Object(), "Names");
-  RectOf(namesColumn).Stretch(CompanyButtonController::NAMES_OFFSET_X, 0, ROW_MARGIN, 0);
+  RectOf(namesColumn).FillParent(CompanyButtonController::NAMES_OFFSET_X, 0, ROW_MARGIN, 0);
   namesColumn.Add<ListLayout>().ChildAlignment = TextAlignment::Left;
   const auto addNameText = [&](const char* name, FontStyle style, float size, Colour colour) -> TextGraphic& {
     return AddText(namesColumn, name, "",

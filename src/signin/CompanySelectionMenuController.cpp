@@ -82,7 +82,7 @@ void CompanySelectionMenuController::ActivateCompany(const CompanyPtr& company) 
     rowsGroup.Interactable = true;
     if (task.IsFaulted()) {
       ShowFailure(task.Exception());
-      if (IsRefused(task.Exception())) CompanyAccessRefused.Invoke();
+      if (IsRequestRefused(task.Exception())) CompanyAccessRefused.Invoke();
       return;
     }
     CompanySelected.Invoke();

@@ -17,15 +17,16 @@ Button& AddNewCompanyButton(SceneObject& list) {
   TextFormat format = FormatOf(TextRole::Heading);
   format.Tint = ACCENT_COLOUR;
   text.SetFormat(format);
-  RectOf(text.Object()).Stretch(CompanyButtonController::NAMES_OFFSET_X, 0, SCREEN_MARGIN, 0);
+  RectOf(text.Object()).FillParent(CompanyButtonController::NAMES_OFFSET_X, 0, SCREEN_MARGIN, 0);
   return button;
 }
 
 SearchController& AddSearchField(SceneObject& screen) {
   auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
-  RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the clear button
+  RectOf(*field.Object().FindChild("Window"))
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});  // the text ends before the clear button
   auto& clearButton = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Background::Sheet);
-  RectOf(clearButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(clearButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   auto& searchController = screen.Add<SearchController>();
   searchController.SearchInputField = &field;
   searchController.ClearButton = &clearButton;
@@ -35,12 +36,12 @@ SearchController& AddSearchField(SceneObject& screen) {
 // In landscape, the search field is beside the title. Otherwise the keyboard would leave no space for the results.
 void ArrangeSearchField(RectTransform& field, RectTransform& list) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  const float topOffset = isPortrait ? TOUCH_SIZE : 0;
+  const float topOffset = isPortrait ? TOUCH_TARGET_SIZE : 0;
   field.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -topOffset - TOUCH_SIZE})
-      .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_SIZE, -topOffset});
-  list.Stretch(0, 0, 0, topOffset + TOUCH_SIZE + SCREEN_SPACING);
+      .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -topOffset - TOUCH_TARGET_SIZE})
+      .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_TARGET_SIZE, -topOffset});
+  list.FillParent(0, 0, 0, topOffset + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
@@ -49,7 +50,7 @@ void BuildMenu(SceneObject& root, bool hasSearch) {
   AddTitle(screen, Localise("CompanySelection/title"));
   SceneObject& companiesList = AddScrollingList(screen, "Companies");
   auto& listLayout = *companiesList.Get<ListLayout>();
-  listLayout.Inside = {};
+  listLayout.InnerPadding = {};
   listLayout.Spacing = 0;
 
   auto& menu = root.Add<CompanySelectionMenuController>();

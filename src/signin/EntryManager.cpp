@@ -259,14 +259,16 @@ void EntryManager::RetryRefreshNow() {
   _signInAttempt = StartRoutine(RetryRefresh(0));
 }
 
-void EntryManager::RetryRefreshLater() { _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
+void EntryManager::RetryRefreshLater() {
+  _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_PAUSE_SECONDS));
+}
 
 // Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. So the
 // user needs no new code if the service is down for a moment, or if the identity has no companies yet.
 Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
   SetLoaderVisible(_signInSource && firstPauseSeconds == 0);
   UpdateHelpText();
-  for (double pauseSeconds = firstPauseSeconds; _signInSource; pauseSeconds = RetryPause::SIGN_IN_SECONDS) {
+  for (double pauseSeconds = firstPauseSeconds; _signInSource; pauseSeconds = RetryPause::SIGN_IN_PAUSE_SECONDS) {
     co_yield Seconds{pauseSeconds};
     const auto refreshTask = AsTask(RefreshSignIn());
     co_yield refreshTask.Run();
@@ -352,7 +354,7 @@ Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<Id
   }
   _log->LogException(signInTask.Exception());
   _signInTokenData = {};
-  const bool isRefused = IsRefused(signInTask.Exception());
+  const bool isRefused = IsRequestRefused(signInTask.Exception());
   if (!isRefused) _ignoredQrCodes->clear();
   if (token.IsValid())
     NotifyUser(NotificationType::Warning, isRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED_TEXT_KEY);

@@ -19,7 +19,7 @@ LocalAuthentication::LocalAuthentication() : _log(LogManager::GetLogger<LocalAut
 
 bool LocalAuthentication::CallAuthenticationWithBiometrics() {
   IDeviceCredential& credential = *CurrentPhone().Credential;
-  if (!credential.IsSecured()) {
+  if (!credential.HasScreenLock()) {
     _log->LogWarning("Authentication failed, because user haven`t any active lock services");
     return false;
   }

@@ -19,11 +19,11 @@ struct PermissionView {
 
 PermissionView AddView(SceneObject& screen, const char* name) {
   SceneObject& view = AddRectangle(screen, name);
-  RectOf(view).Stretch();
+  RectOf(view).FillParent();
   AddTitle(view, Localise("Permissions/title"));
   SceneObject& content = AddScrollingList(view, "Content", true);
   auto& text = AddText(content, "EnableText", Localise(ENABLE_TEXT_KEY), FormatOf(TextRole::Body));
-  auto& settingsButton = AddAction(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
+  auto& settingsButton = AddActionButton(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
   settingsButton.Clicked.AddListener(&settingsButton, [] { CurrentPhone().Permissions->OpenSystemSettings(); });
   auto& closeButton = AddCloseButton(view);
   closeButton.Object().SetActive(false);
@@ -34,11 +34,11 @@ PermissionView AddView(SceneObject& screen, const char* name) {
 PermissionView AddLandscapeView(SceneObject& screen) {
   constexpr float BUTTON_WIDTH = 200;
   const PermissionView view = AddView(screen, "Landscape");
-  RectOf(*view.Root.FindChild("Content")).Stretch(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE);
+  RectOf(*view.Root.FindChild("Content")).FillParent(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_TARGET_SIZE);
   RectOf(*view.Root.FindChild("Footer"))
       .SetAnchors({1, 0}, {1, 0})
       .SetPivot({1, 0})
-      .SetSizeDelta({BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+      .SetSizeDelta({BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_TARGET_SIZE + 2 * SCREEN_MARGIN});
   return view;
 }
 

@@ -104,7 +104,7 @@ void BuildQrCodeFrame(SceneObject& root) {
       auto& stroke = AddImage(frame, "Corner");
       stroke.SetSprite(RoundedSprite(STROKE_WIDTH / 2));
       stroke.IsHittable = false;
-      RectOf(stroke.Object()).Place(corner, strokeSize);
+      RectOf(stroke.Object()).PlaceAtAnchor(corner, strokeSize);
     }
 }
 

@@ -19,12 +19,12 @@ Vector2 HalfSizeOf(const ArPlane& plane) { return plane.Boundary.front(); }
 }  // namespace
 
 DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
-  if (const FileLine* floorsLine = scenario.Line("floors"))
-    _maxHeightError = static_cast<float>(floorsLine->Number(0, "metres by which they are uneven"));
+  if (const FileLine* floorsLine = scenario.FindLastLine("floors"))
+    _maxHeightError = static_cast<float>(floorsLine->NumberArgument(0, "metres by which they are uneven"));
   for (const char* command : {"house", "table", "hedge", "trench"})
-    for (const FileLine& line : scenario.Lines(command)) {
+    for (const FileLine& line : scenario.FindLines(command)) {
       const auto readNumber = [&](std::size_t i, const char* meaning) {
-        return static_cast<float>(line.Number(i, meaning));
+        return static_cast<float>(line.NumberArgument(i, meaning));
       };
       const Vector3 corner(readNumber(0, "metres east"), 0, readNumber(1, "metres north"));
       const Vector3 size(readNumber(2, "a width"), readNumber(4, "a height or a depth"), readNumber(3, "a depth"));
@@ -93,7 +93,7 @@ std::vector<ArPlane> DetectedPlanes::GroundPatchesNear(const glm::vec3& phonePos
         continue;
       if (!_maxHeightError) DetectGroundPatch({eastIndex, northIndex});
       const auto patch = _groundPatches.find({eastIndex, northIndex});
-      if (patch == _groundPatches.end() || patch->second.ReportedAt > CurrentClock().FrameSeconds()) continue;
+      if (patch == _groundPatches.end() || patch->second.ReportedAt > CurrentClock().FrameStartedAt()) continue;
       const auto slopeAlong = [&](const Vector3& direction) {
         const Vector3 from = centre - direction, to = centre + direction;
         return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH_SIZE;
@@ -113,7 +113,7 @@ void DetectedPlanes::DetectGroundPatch(const std::pair<int, int>& patchIndexes) 
   if (_groundPatches.contains(patchIndexes)) return;
   const float maxError = _maxHeightError.value_or(0);
   _groundPatches[patchIndexes] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_randomGenerator),
-                                  _maxHeightError ? CurrentClock().FrameSeconds() + REPORT_DELAY : 0};
+                                  _maxHeightError ? CurrentClock().FrameStartedAt() + REPORT_DELAY : 0};
 }
 
 void DetectedPlanes::DetectGroundFrom(const TruePose& phonePose) {
@@ -140,9 +140,9 @@ std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, co
   ArHit hit;
   hit.TrackedId = plane.Id;
   hit.DistanceMetres = heightAbovePlane / approachPerMetre;
-  hit.At = {origin + unitDirection * hit.DistanceMetres, plane.Centre.Rotation};
+  hit.HitPose = {origin + unitDirection * hit.DistanceMetres, plane.Centre.Rotation};
   const Vector3 distanceFromCentre =
-      glm::abs(glm::inverse(plane.Centre.Rotation) * (hit.At.Position - plane.Centre.Position));
+      glm::abs(glm::inverse(plane.Centre.Rotation) * (hit.HitPose.Position - plane.Centre.Position));
   const bool isWithinBoundary =
       distanceFromCentre.x <= HalfSizeOf(plane).x && distanceFromCentre.z <= HalfSizeOf(plane).y;
   hit.Kind = isWithinBoundary ? ArHitKind::PlaneWithinBoundary : ArHitKind::PlaneInfinite;

@@ -4,14 +4,14 @@ namespace plom {
 
 PhoneClock::PhoneClock() : _trueClock(TrueClock()) {}
 
-void PhoneClock::Set(double secondsAhead, double lostSecondsPerDay) {
+void PhoneClock::SetSecondsAhead(double secondsAhead, double lostSecondsPerDay) {
   const std::lock_guard lock(_mutex);
   _secondsAhead = secondsAhead;
   _lostSecondsPerDay = lostSecondsPerDay;
   _clockSetAt = _trueClock.MonotonicSeconds();
 }
 
-void PhoneClock::SleepWithoutCounting(double seconds) {
+void PhoneClock::SleepWithStoppedTime(double seconds) {
   const std::lock_guard lock(_mutex);
   _uncountedSleepSeconds += seconds;
 }

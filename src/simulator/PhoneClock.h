@@ -10,12 +10,12 @@ namespace plom {
 
 class PhoneClock : public Clock {
  public:
-  PhoneClock();  // has the true time until Set() is called
+  PhoneClock();  // has the true time until SetSecondsAhead() is called
 
   // Sets the time of day ahead of the true time. From then on, the clock loses lostSecondsPerDay.
-  void Set(double secondsAhead, double lostSecondsPerDay = 0);
+  void SetSecondsAhead(double secondsAhead, double lostSecondsPerDay = 0);
   // Simulates that the phone has slept for this time while MonotonicSeconds() did not advance.
-  void SleepWithoutCounting(double seconds);
+  void SleepWithStoppedTime(double seconds);
 
   UtcTime UtcNow() const override;
   double MonotonicSeconds() const override;

@@ -77,7 +77,8 @@ RunnerOptions ReadOptions(int argumentCount, char** arguments, const PhoneProgra
                                                                   {"--script", &options.ScriptPath},
                                                                   {"--out", &options.OutputFolder},
                                                                   {"--data", &options.DataFolder}};
-  const std::map<std::string, std::string*> textOptions{{"--server", &options.Server}, {"--link", &options.StartLink}};
+  const std::map<std::string, std::string*> textOptions{{"--server", &options.ServerUrl},
+                                                        {"--link", &options.StartLink}};
   for (int i = 1; i < argumentCount; ++i) {
     const std::string option = arguments[i];
     const auto readValue = [&] {
@@ -135,7 +136,7 @@ class FrameTimes {
 class LogFile {
  public:
   LogFile(std::filesystem::path path, bool showsProblems) : _path(std::move(path)) {
-    SetConsoleLog(false);
+    SetConsoleLogEnabled(false);
     ReplaceFile(_path, "");
     _logSubscription = ListenToLog([this, showsProblems](const LogEntry& entry) {
       constexpr std::array LOG_KIND_NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
@@ -169,14 +170,15 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   std::unique_ptr<Script> script;
   if (!options.ScriptPath.empty())
     script =
-        std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.Commands, options.Server);
+        std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.Commands, options.ServerUrl);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
     std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);
   if (!window.IsShown() && !script)
     throw std::runtime_error("There is no window, so the phone needs a script: add --script FILE, or use a display.");
   if (!script)
-    phone.Walk->Place(phone.Walk->CurrentSteadyPose());  // stops the scenario's walk, because the user moves the phone
+    phone.Walk->PlacePhone(
+        phone.Walk->CurrentSteadyPose());  // stops the scenario's walk, because the user moves the phone
   phone.Install(window.IsShown());
 
   Engine engine;

@@ -17,7 +17,7 @@ struct RunnerOptions {
   std::filesystem::path ScenarioPath, ScriptPath;
   std::filesystem::path OutputFolder = "out";
   std::filesystem::path DataFolder;  // the phone's data folder. Empty: a folder in the user's home
-  std::string Server;                // the organisation's address. Empty: the configured one
+  std::string ServerUrl;             // the organisation's address. Empty: the configured one
   std::string StartLink;             // the deep link that starts the application
   std::string Page;                  // the page to open. Empty: the program chooses one
   double FramesPerSecond = 30;

@@ -11,10 +11,11 @@ constexpr float CELL_SIZE = 0.1f, SCAN_RADIUS = 2.5f;  // metres
 
 ScannedGround::ScannedGround(const Scenario& scenario) {
   for (const char* command : {"trench", "table", "hedge", "house"})
-    for (const FileLine& line : scenario.Lines(command)) {
-      const glm::vec2 corner(line.Number(0, "metres east"), line.Number(1, "metres north"));
-      const auto height = static_cast<float>(line.Number(4, "a height or a depth"));
-      _siteObjects.push_back({corner, corner + glm::vec2(line.Number(2, "a width"), line.Number(3, "a length")),
+    for (const FileLine& line : scenario.FindLines(command)) {
+      const glm::vec2 corner(line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north"));
+      const auto height = static_cast<float>(line.NumberArgument(4, "a height or a depth"));
+      _siteObjects.push_back({corner,
+                              corner + glm::vec2(line.NumberArgument(2, "a width"), line.NumberArgument(3, "a length")),
                               line.Command() == "trench" ? -height : height});
     }
 }

@@ -34,9 +34,9 @@ class Scenario {
   // Throws FileLineError for an unknown command.
   explicit Scenario(const std::filesystem::path& path);
 
-  std::vector<FileLine> Lines(std::string_view command) const;
+  std::vector<FileLine> FindLines(std::string_view command) const;
   // Returns the last line with this command, or null.
-  const FileLine* Line(std::string_view command) const;
+  const FileLine* FindLastLine(std::string_view command) const;
 
  private:
   std::vector<FileLine> _lines;

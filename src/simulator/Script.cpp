@@ -37,7 +37,7 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
   for (SceneObject* root : RootObjects()) {
     const std::string rootPrefix = "/" + root->Name() + "/";
     if (path.starts_with(rootPrefix) && root->FindByPath(path.substr(rootPrefix.size())))
-      line.Fail(path + " is not active.");
+      line.ThrowError(path + " is not active.");
   }
   std::filesystem::path existingPath(path);
   SceneObject* lastExistingObject = nullptr;
@@ -47,8 +47,9 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
   for (const SceneObject* object :
        lastExistingObject ? std::vector(lastExistingObject->Children()) : std::vector(RootObjects()))
     if (object->IsActive() && object->Layer() != BACKDROP_LAYER) activeNames.insert(object->Name());
-  line.Fail("there is no object " + path + ". Active in " + (lastExistingObject ? existingPath.string() : "/") + ": " +
-            (activeNames.empty() ? "nothing" : Join({activeNames.begin(), activeNames.end()}, ", ")) + ".");
+  line.ThrowError("there is no object " + path + ". Active in " + (lastExistingObject ? existingPath.string() : "/") +
+                  ": " + (activeNames.empty() ? "nothing" : Join({activeNames.begin(), activeNames.end()}, ", ")) +
+                  ".");
 }
 
 SceneObject& FindTargetObject(const FileLine& line) {
@@ -61,7 +62,7 @@ SceneObject& FindTargetObject(const FileLine& line) {
 InputField& FocusedField(const FileLine& line) {
   for (InputField* field : FindComponents<InputField>())
     if (field->IsFocused()) return *field;
-  line.Fail("no field has the focus: tap one first.");
+  line.ThrowError("no field has the focus: tap one first.");
 }
 
 Vector2 ScreenPositionOf(SceneObject& object) {
@@ -147,40 +148,40 @@ const Script::Command& Script::FindBuiltInCommand(const FileLine& line) {
   const auto& commands = Commands();
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
-  if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\"; --help lists them.");
+  if (command == commands.end()) line.ThrowError("there is no command \"" + line.Command() + "\"; --help lists them.");
   if (line.Count() < command->ArgumentCount || line.Count() > command->ArgumentCount + command->OptionalArgumentCount)
-    line.Fail(std::string("expected ") + command->Usage + ".");
+    line.ThrowError(std::string("expected ") + command->Usage + ".");
   return *command;
 }
 
 void Script::CheckLine(const FileLine& line) {
   const Command& command = FindBuiltInCommand(line);
   const std::string_view name = command.Name;
-  if (name == "wait-log") line.Number(1, "SECONDS");
+  if (name == "wait-log") line.NumberArgument(1, "SECONDS");
   if (name == "rotate") line.OneOf(0, ORIENTATIONS);
   if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
   if (name == "network") line.OneOf(0, {"up", "down"});
   if (name == "receivers") line.OneOf(0, {"left", "taken"});
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
   if (name == "ar") line.OneOf(0, TRACKING_STATES);
-  if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
+  if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.NumberArgument(0, "PIXELS");
   const bool hasOnlyNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
                               name == "drag" || name == "flick" || name == "pinch" || name == "turn" ||
                               name == "pose" || name == "go" || name == "credential" || name == "clock";
   const std::vector<std::string> usageWords = Split(command.Usage, ' ');  // the first word is the command's name
-  for (std::size_t i = 0; hasOnlyNumbers && i < line.Count(); ++i) line.Number(i, usageWords[i + 1].c_str());
+  for (std::size_t i = 0; hasOnlyNumbers && i < line.Count(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
   const char* extension = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
   if (extension && (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(extension)))
-    line.Fail(std::string("expected the name of a file that ends in ") + extension + ", without a folder.");
+    line.ThrowError(std::string("expected the name of a file that ends in ") + extension + ", without a folder.");
 }
 
 const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
   for (const ScriptCommand& command : _programCommands) {
     const std::vector<std::string> usageWords = Split(command.Usage, ' ');
     if (usageWords.front() != line.Command()) continue;
-    if (line.Count() != usageWords.size() - 1) line.Fail("expected " + command.Usage + ".");
+    if (line.Count() != usageWords.size() - 1) line.ThrowError("expected " + command.Usage + ".");
     for (std::size_t i = 0; i < line.Count(); ++i)
-      if (!usageWords[i + 1].starts_with('"')) line.Number(i, usageWords[i + 1].c_str());
+      if (!usageWords[i + 1].starts_with('"')) line.NumberArgument(i, usageWords[i + 1].c_str());
     return &command;
   }
   return nullptr;
@@ -203,7 +204,7 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
   for (const FileLine& line : _lines) {
     if (!FindProgramCommand(line)) CheckLine(line);
     const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
-    if (isKill && &line != &_lines.back()) line.Fail("no command can follow \"app kill\".");
+    if (isKill && &line != &_lines.back()) line.ThrowError("no command can follow \"app kill\".");
     _remainingLogWaits += line.Command() == "wait-log";
   }
   _logSubscription = ListenToLog([this](const LogEntry& entry) {
@@ -218,7 +219,7 @@ bool Script::Step() { return _scriptRoutine.Step(); }
 
 void Script::CheckIsCompleted() const {
   if (_completedCommandCount < _lines.size())
-    _lines[_completedCommandCount].Fail("the application ended before this command was completed.");
+    _lines[_completedCommandCount].ThrowError("the application ended before this command was completed.");
 }
 
 Routine Script::RunCommands(Script* script) {
@@ -239,7 +240,7 @@ bool Script::StepCommand(Routine& commandRoutine, const FileLine& line) {
   } catch (const FileLineError&) {
     throw;
   } catch (const std::exception& error) {
-    line.Fail(error.what());
+    line.ThrowError(error.what());
   }
 }
 
@@ -249,7 +250,7 @@ float Script::PixelsPerScriptPixel() const {
 }
 
 Vector2 Script::ReadPosition(const FileLine& line, std::size_t firstArgument) const {
-  return Vector2(line.Number(firstArgument, "a number"), line.Number(firstArgument + 1, "a number")) *
+  return Vector2(line.NumberArgument(firstArgument, "a number"), line.NumberArgument(firstArgument + 1, "a number")) *
          PixelsPerScriptPixel();
 }
 
@@ -259,12 +260,12 @@ Routine Script::RunProgramCommand(FileLine line) {
 }
 
 Routine Script::Wait(FileLine line) {
-  const double deadline = CurrentClock().FrameSeconds() + line.Number(0, "seconds");
-  while (CurrentClock().FrameSeconds() < deadline) co_yield NextFrame{};
+  const double deadline = CurrentClock().FrameStartedAt() + line.NumberArgument(0, "seconds");
+  while (CurrentClock().FrameStartedAt() < deadline) co_yield NextFrame{};
 }
 
 Routine Script::WaitLog(FileLine line) {
-  const double deadline = CurrentClock().FrameSeconds() + line.Number(1, "seconds");
+  const double deadline = CurrentClock().FrameStartedAt() + line.NumberArgument(1, "seconds");
   while (true) {
     {
       const std::lock_guard lock(_logMutex);
@@ -277,10 +278,10 @@ Routine Script::WaitLog(FileLine line) {
         co_return;
       }
     }
-    if (CurrentClock().FrameSeconds() > deadline) {
+    if (CurrentClock().FrameStartedAt() > deadline) {
       const std::lock_guard lock(_logMutex);
-      line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
-                (_lastLoggedError.empty() ? "" : " The last error was: " + _lastLoggedError));
+      line.ThrowError("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
+                      (_lastLoggedError.empty() ? "" : " The last error was: " + _lastLoggedError));
     }
     co_yield NextFrame{};
   }
@@ -292,16 +293,16 @@ Routine Script::Tap(FileLine line) {
   const Vector2 position = ScreenPositionOf(object);
   const auto hits = HitsAt(position);
   const SceneObject* topObject = hits.empty() ? nullptr : hits.front().Target.Get();
-  if (!topObject) line.Fail(object.Path() + " cannot be touched at its position on the screen.");
+  if (!topObject) line.ThrowError(object.Path() + " cannot be touched at its position on the screen.");
   if (!topObject->IsChildOf(object) && !object.IsChildOf(*topObject))
-    line.Fail(object.Path() + " is covered by " + topObject->Path() + ".");
+    line.ThrowError(object.Path() + " is covered by " + topObject->Path() + ".");
   return PressAndRelease(position);
 }
 
 Routine Script::ScrollTo(FileLine line) {
   SceneObject& object = FindTargetObject(line);
   auto* list = object.GetInParents<ScrollView>();
-  if (!list) line.Fail(object.Path() + " is not in a list.");
+  if (!list) line.ThrowError(object.Path() + " is not in a list.");
   list->ScrollTo(RectOf(object));
   co_yield NextFrame{};
 }
@@ -309,7 +310,7 @@ Routine Script::ScrollTo(FileLine line) {
 Routine Script::TapAt(FileLine line) {
   const Vector2 position = ReadPosition(line, 0), size = _phone.Screen->Size();
   if (position.x < 0 || position.y < 0 || position.x > size.x || position.y > size.y)
-    line.Fail(
+    line.ThrowError(
         Format("the screen has {0} x {1} pixels.", size.x / PixelsPerScriptPixel(), size.y / PixelsPerScriptPixel()));
   return PressAndRelease(position);
 }
@@ -320,7 +321,7 @@ Routine Script::TapAny(FileLine line) {
   std::vector<Vector2> positions = PositionsOfPressableWidgets();
   if (positions.empty()) positions.push_back(_phone.Screen->Size() / 2.0f);
   const auto widgetPosition = [&](std::size_t i) {
-    return positions[static_cast<std::size_t>(line.Number(i, "a number")) % positions.size()];
+    return positions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % positions.size()];
   };
   return line.Count() > 1 ? PressAndRelease(widgetPosition(0), widgetPosition(1)) : PressAndRelease(widgetPosition(0));
 }
@@ -328,8 +329,8 @@ Routine Script::TapAny(FileLine line) {
 Routine Script::PressAndRelease(Vector2 first, Vector2 second) {
   static constexpr std::array TAP_PHASES{TouchPhase::Began, TouchPhase::Ended};
   for (const TouchPhase phase : TAP_PHASES) {
-    _phone.Touches->Put(0, phase, first);
-    _phone.Touches->Put(1, phase, second);
+    _phone.Touches->AddTouch(0, phase, first);
+    _phone.Touches->AddTouch(1, phase, second);
     co_yield NextFrame{};
   }
   ++_completedCommandCount;
@@ -341,30 +342,30 @@ Routine Script::LeaveScreens(FileLine line) {
   constexpr double PAUSE_SECONDS = 0.5;
   const std::string path = line.Text(0, "the path of an object");
   const std::vector<std::string> buttonNames = Split(line.Text(1, "the names of buttons"), ' ');
-  const double deadline = CurrentClock().FrameSeconds() + TIMEOUT_SECONDS;
+  const double deadline = CurrentClock().FrameStartedAt() + TIMEOUT_SECONDS;
   while (true) {
     SceneObject* object = FindObject(path);
     if (object && IsTouchable(*object)) co_return;
-    if (CurrentClock().FrameSeconds() > deadline) {
+    if (CurrentClock().FrameStartedAt() > deadline) {
       const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
       const bool isCovered = !hits.empty() && hits.front().Target;
-      line.Fail("cannot return to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
+      line.ThrowError("cannot return to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
     }
     if (SceneObject* button = FindPressableButton(buttonNames)) {
       const Vector2 position = ScreenPositionOf(*button);
-      _phone.Touches->Put(0, TouchPhase::Began, position);
+      _phone.Touches->AddTouch(0, TouchPhase::Began, position);
       co_yield NextFrame{};
-      _phone.Touches->Put(0, TouchPhase::Ended, position);
+      _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
     }
-    const double pauseEnd = CurrentClock().FrameSeconds() + PAUSE_SECONDS;
-    while (CurrentClock().FrameSeconds() < pauseEnd) co_yield NextFrame{};
+    const double pauseEnd = CurrentClock().FrameStartedAt() + PAUSE_SECONDS;
+    while (CurrentClock().FrameStartedAt() < pauseEnd) co_yield NextFrame{};
   }
 }
 
 Routine Script::PressAndRelease(Vector2 position) {
-  _phone.Touches->Put(0, TouchPhase::Began, position);
+  _phone.Touches->AddTouch(0, TouchPhase::Began, position);
   co_yield NextFrame{};
-  _phone.Touches->Put(0, TouchPhase::Ended, position);
+  _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
   ++_completedCommandCount;  // must be counted now, because the tap may end the application in the next frame
   co_yield NextFrame{};
   co_yield NextFrame{};
@@ -372,16 +373,18 @@ Routine Script::PressAndRelease(Vector2 position) {
 
 Routine Script::Drag(FileLine line) {
   const Vector2 startPosition = ReadPosition(line, 0), endPosition = ReadPosition(line, 2);
-  const double startedAt = CurrentClock().FrameSeconds(), durationSeconds = line.NumberOr(4, FLICK_SECONDS, "seconds");
-  _phone.Touches->Put(0, TouchPhase::Began, startPosition);
+  const double startedAt = CurrentClock().FrameStartedAt(),
+               durationSeconds = line.NumberArgumentOr(4, FLICK_SECONDS, "seconds");
+  _phone.Touches->AddTouch(0, TouchPhase::Began, startPosition);
   co_yield NextFrame{};
   for (double elapsedSeconds = 0; elapsedSeconds < durationSeconds;
-       elapsedSeconds = CurrentClock().FrameSeconds() - startedAt) {
-    _phone.Touches->Put(0, TouchPhase::Moved,
-                        glm::mix(startPosition, endPosition, static_cast<float>(elapsedSeconds / durationSeconds)));
+       elapsedSeconds = CurrentClock().FrameStartedAt() - startedAt) {
+    _phone.Touches->AddTouch(
+        0, TouchPhase::Moved,
+        glm::mix(startPosition, endPosition, static_cast<float>(elapsedSeconds / durationSeconds)));
     co_yield NextFrame{};
   }
-  _phone.Touches->Put(0, TouchPhase::Ended, endPosition);
+  _phone.Touches->AddTouch(0, TouchPhase::Ended, endPosition);
   ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
@@ -391,16 +394,16 @@ Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 
 Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
                                std::function<Vector2(float elapsedRatio)> offsetAt) {
-  const double startedAt = CurrentClock().FrameSeconds();
+  const double startedAt = CurrentClock().FrameStartedAt();
   const auto putBothTouches = [&](TouchPhase phase, double elapsedRatio) {
     const Vector2 offset = offsetAt(static_cast<float>(elapsedRatio));
-    _phone.Touches->Put(0, phase, centre - offset);
-    _phone.Touches->Put(1, phase, centre + offset);
+    _phone.Touches->AddTouch(0, phase, centre - offset);
+    _phone.Touches->AddTouch(1, phase, centre + offset);
   };
   putBothTouches(TouchPhase::Began, 0);
   co_yield NextFrame{};
   for (double elapsedSeconds = 0; elapsedSeconds < durationSeconds;
-       elapsedSeconds = CurrentClock().FrameSeconds() - startedAt) {
+       elapsedSeconds = CurrentClock().FrameStartedAt() - startedAt) {
     putBothTouches(TouchPhase::Moved, elapsedSeconds / durationSeconds);
     co_yield NextFrame{};
   }
@@ -412,15 +415,15 @@ Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
 
 Routine Script::Pinch(FileLine line) {
   const Vector2 touchDistances = ReadPosition(line, 2);
-  return MoveTwoTouches(ReadPosition(line, 0), line.Number(4, "SECONDS"), [=](float elapsedRatio) {
+  return MoveTwoTouches(ReadPosition(line, 0), line.NumberArgument(4, "SECONDS"), [=](float elapsedRatio) {
     return Vector2(glm::mix(touchDistances.x, touchDistances.y, elapsedRatio) / 2, 0);
   });
 }
 
 Routine Script::TurnTwoTouches(FileLine line) {
   const float radius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
-  const auto degrees = static_cast<float>(line.Number(2, "DEGREES"));
-  return MoveTwoTouches(ReadPosition(line, 0), line.Number(3, "SECONDS"), [=](float elapsedRatio) {
+  const auto degrees = static_cast<float>(line.NumberArgument(2, "DEGREES"));
+  return MoveTwoTouches(ReadPosition(line, 0), line.NumberArgument(3, "SECONDS"), [=](float elapsedRatio) {
     const float angle = glm::radians(-degrees * elapsedRatio);
     return radius * Vector2(std::cos(angle), std::sin(angle));
   });
@@ -431,13 +434,13 @@ Routine Script::TurnTwoTouches(FileLine line) {
 Routine Script::WalkTo(FileLine line) {
   constexpr float WALKING_SPEED = 1.2f;  // metres per second
   TruePose pose = _phone.Walk->CurrentSteadyPose();
-  const Vector3 target(line.Number(0, "X"), pose.Position.y, line.Number(1, "Z"));
+  const Vector3 target(line.NumberArgument(0, "X"), pose.Position.y, line.NumberArgument(1, "Z"));
   while (pose.Position != target) {
     const Vector3 vectorToTarget = target - pose.Position;
     const float stepMetres = WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
     pose.Position =
         glm::length(vectorToTarget) > stepMetres ? pose.Position + glm::normalize(vectorToTarget) * stepMetres : target;
-    _phone.Walk->Place(pose);
+    _phone.Walk->PlacePhone(pose);
     co_yield NextFrame{};
   }
 }
@@ -464,11 +467,11 @@ Routine Script::ClearFocusedField(FileLine line) {
 }
 
 Routine Script::CallDemoServer(FileLine line) {
-  if (_serverUrl.empty()) line.Fail("there is no demo server: start the program with --server URL.");
+  if (_serverUrl.empty()) line.ThrowError("there is no demo server: start the program with --server URL.");
   const auto demoRequest = SendHttp({.Method = "POST", .Url = _serverUrl + "/demo/" + line.Text(0, "a switch")});
   while (!demoRequest->IsDone()) co_yield NextFrame{};
   const HttpResponse& response = demoRequest->Response();
-  if (response.Status / 100 != 2) line.Fail("the server refused: " + response.Error + response.Body);
+  if (response.Status / 100 != 2) line.ThrowError("the server refused: " + response.Error + response.Body);
 }
 
 Routine Script::SetPhoneState(FileLine line) {
@@ -476,23 +479,23 @@ Routine Script::SetPhoneState(FileLine line) {
   const std::string argument = line.Count() > 0 ? line.Text(0, "a value") : "";
   if (command == "rotate") {
     const auto orientationIndex = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), argument) - ORIENTATIONS.begin();
-    _phone.Screen->Hold(static_cast<ScreenOrientation>(orientationIndex));
+    _phone.Screen->SetHeldOrientation(static_cast<ScreenOrientation>(orientationIndex));
   } else if (command == "keyboard") {
-    argument == "hidden"
-        ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
-        : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsPerScriptPixel());
+    argument == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
+                         : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.NumberArgument(0, "pixels")) *
+                                                            PixelsPerScriptPixel());
   } else if (command == "link") {
     _phone.Links->LinkReceived.Invoke(argument);
   } else if (command == "qr") {
     _phone.CameraFeed->ShowQrCode(argument);
   } else if (command == "permission") {
-    _phone.Permissions->Answer(argument, line.Text(1, "an answer") == "granted");
+    _phone.Permissions->SetAnswer(argument, line.Text(1, "an answer") == "granted");
   } else if (command == "credential") {
-    _phone.Credential->Answer(static_cast<int>(line.Number(0, "a result")));
+    _phone.Credential->SetAnswer(static_cast<int>(line.NumberArgument(0, "a result")));
   } else if (command == "network") {
-    _phone.System->SetNetwork(argument == "up");
+    _phone.System->SetNetworkReachable(argument == "up");
   } else if (command == "clock") {
-    _phone.Time->Set(line.Number(0, "AHEAD"), line.NumberOr(1, 0, "LOST-A-DAY"));
+    _phone.Time->SetSecondsAhead(line.NumberArgument(0, "AHEAD"), line.NumberArgumentOr(1, 0, "LOST-A-DAY"));
   } else if (command == "app") {
     if (argument == "kill") {
       std::_Exit(EXIT_SUCCESS);  // without notifying the application
@@ -507,16 +510,16 @@ Routine Script::SetPhoneState(FileLine line) {
       _phone.Ar->ChangeOrigin();
     } else {
       const auto reason = ParseEnum<ArNotTrackingReason>(argument == "lost" ? "InsufficientFeatures" : argument);
-      _phone.Ar->Lose(reason.value_or(ArNotTrackingReason::None));
+      _phone.Ar->SetTrackingLoss(reason.value_or(ArNotTrackingReason::None));
     }
   } else if (command == "pose") {
-    const auto readNumber = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
-    const auto roll = static_cast<float>(line.NumberOr(5, 0, "a number"));
-    _phone.Walk->Place({{readNumber(0), readNumber(1), readNumber(2)}, readNumber(3), readNumber(4), roll});
+    const auto readNumber = [&](std::size_t i) { return static_cast<float>(line.NumberArgument(i, "a number")); };
+    const auto roll = static_cast<float>(line.NumberArgumentOr(5, 0, "a number"));
+    _phone.Walk->PlacePhone({{readNumber(0), readNumber(1), readNumber(2)}, readNumber(3), readNumber(4), roll});
   } else if (command == "walk") {
     _phone.Walk->ResumeScenarioWalk();
   } else if (command == "receivers") {
-    _phone.Walk->LeaveReceivers(argument == "left");
+    _phone.Walk->SetReceiversLeftBehind(argument == "left");
   }
   co_yield NextFrame{};
 }
@@ -528,7 +531,7 @@ Routine Script::SaveScreenshot(FileLine line) {
   if (_picture)
     ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
   else
-    WriteLog(LogKind::Warning, line.Place() + ": no picture, because this computer cannot draw.");
+    WriteLog(LogKind::Warning, line.FileAndLine() + ": no picture, because this computer cannot draw.");
 }
 
 Routine Script::SaveSceneDump(FileLine line) {

@@ -30,10 +30,10 @@ SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IP
       _permissions(std::move(permissions)),
       _detectedPlanes(scenario),
       _scannedGround(scenario) {
-  if (const FileLine* driftLine = scenario.Line("ar-drift")) {
-    _driftMetres = static_cast<float>(driftLine->Number(0, "metres of drift for each metre"));
-    _driftDegrees = static_cast<float>(driftLine->NumberOr(1, 0, "degrees of drift for each metre"));
-    _driftUpMetres = static_cast<float>(driftLine->NumberOr(2, 0, "metres of drift upwards for each metre"));
+  if (const FileLine* driftLine = scenario.FindLastLine("ar-drift")) {
+    _driftMetres = static_cast<float>(driftLine->NumberArgument(0, "metres of drift for each metre"));
+    _driftDegrees = static_cast<float>(driftLine->NumberArgumentOr(1, 0, "degrees of drift for each metre"));
+    _driftUpMetres = static_cast<float>(driftLine->NumberArgumentOr(2, 0, "metres of drift upwards for each metre"));
   }
 }
 
@@ -60,21 +60,21 @@ void SimulatedAr::Reset() {
 void SimulatedAr::FailRelocalisation() {
   _lossReason = ArNotTrackingReason::None;
   if (_estimatedPose) _trackedPose.Position = _estimatedPose->Position;
-  _lastTrackedTruePose = _walk->Now();
+  _lastTrackedTruePose = _walk->CurrentPose();
 }
 
 void SimulatedAr::ChangeOrigin() {
   const float lastTrackedHeading = _lastTrackedTruePose.HeadingDegrees;
   FailRelocalisation();
   if (_trackingStartsAt == 0) return;  // tracking has not started yet
-  if (LostPoseMode == LostPose::Held) _streetToArYaw += lastTrackedHeading - _lastTrackedTruePose.HeadingDegrees;
-  _trackingStartsAt = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
+  if (LostPoseMode == LostPose::Frozen) _streetToArYaw += lastTrackedHeading - _lastTrackedTruePose.HeadingDegrees;
+  _trackingStartsAt = CurrentClock().FrameStartedAt() + SECONDS_TO_TRACK;
   _reportedPlaneIds.clear();
   _detectedPlanes.ClearGround();
   OriginChanged.Invoke();
 }
 
-void SimulatedAr::SetMeshing(bool enabled) {
+void SimulatedAr::SetMeshingEnabled(bool enabled) {
   if (enabled && !_isMeshingEnabled) _scannedGround.Clear();
   _isMeshingEnabled = enabled;
 }
@@ -88,8 +88,8 @@ void SimulatedAr::SetState(ArTrackingState state, ArNotTrackingReason reason) {
 
 void SimulatedAr::Update() {
   if (!_isSessionStarted || !_permissions->IsGranted("CAMERA")) return;
-  const double now = CurrentClock().FrameSeconds();
-  const TruePose truePose = _walk->Now();
+  const double now = CurrentClock().FrameStartedAt();
+  const TruePose truePose = _walk->CurrentPose();
   if (_vehicleFloorHeight)
     _detectedPlanes.SetVehicleFloor(Vector3(truePose.Position.x, *_vehicleFloorHeight, truePose.Position.z));
   if (_trackingStartsAt == 0) {
@@ -126,10 +126,10 @@ void SimulatedAr::Update() {
 
 void SimulatedAr::UpdateEstimatedPose(const TruePose& truePose) {
   constexpr float MAX_ESTIMATED_METRES = 3, OVERESTIMATE_RATIO = 1.2f;
-  if (LostPoseMode == LostPose::Held) return;
+  if (LostPoseMode == LostPose::Frozen) return;
   const Quaternion streetToAr = FromEuler({0, _streetToArYaw, 0});
   _estimatedPose = {_trackedPose.Position, streetToAr * truePose.Rotation()};
-  if (LostPoseMode == LostPose::Turned) return;
+  if (LostPoseMode == LostPose::RotationOnly) return;
   const Vector3 movementSinceLoss =
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   const float metresSinceLoss = glm::length(movementSinceLoss);
@@ -150,7 +150,7 @@ float SimulatedAr::GroundHeight() const { return _trackedPose.Position.y - _last
 
 std::vector<ArPlane> SimulatedAr::Planes() const {
   const double secondsSinceGroundDetection =
-      CurrentClock().FrameSeconds() - _trackingStartsAt - SECONDS_TO_DETECT_GROUND;
+      CurrentClock().FrameStartedAt() - _trackingStartsAt - SECONDS_TO_DETECT_GROUND;
   if (!_isPlaneDetectionEnabled || _trackingStartsAt == 0 || secondsSinceGroundDetection < 0) return {};
   const float groundRadius = std::min(
       MIN_GROUND_RADIUS + GROUND_RADIUS_GROWTH * static_cast<float>(secondsSinceGroundDetection), MAX_GROUND_RADIUS);

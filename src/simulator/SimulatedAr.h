@@ -12,9 +12,9 @@
 
 namespace plom {
 
-// How the phone's reported pose changes while tracking is lost: not at all (Held), by the gyroscope only (Turned), or
-// also by an estimate of the position for some metres (Guessed).
-enum class LostPose { Held, Turned, Guessed };
+// How the phone's reported pose changes while tracking is lost: not at all (Frozen), by the gyroscope only
+// (RotationOnly), or also by an estimate of the position for some metres (Estimated).
+enum class LostPose { Frozen, RotationOnly, Estimated };
 
 class SimulatedAr : public IArSession {
  public:
@@ -27,9 +27,9 @@ class SimulatedAr : public IArSession {
   ArNotTrackingReason NotTrackingReason() const override { return _notTrackingReason; }
   Pose CameraPose() const override { return _estimatedPose.value_or(_trackedPose); }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
-  void SetPlaneDetection(bool enabled) override { _isPlaneDetectionEnabled = enabled; }
+  void SetPlaneDetectionEnabled(bool enabled) override { _isPlaneDetectionEnabled = enabled; }
   bool IsMeshingSupported() const override { return true; }
-  void SetMeshing(bool enabled) override;
+  void SetMeshingEnabled(bool enabled) override;
   std::vector<ArPlane> Planes() const override;
   std::vector<ArPointCloud> PointClouds() const override;
   std::vector<ArMeshChunk> Meshes() const override;
@@ -39,13 +39,13 @@ class SimulatedAr : public IArSession {
   void Update();
   // Loses tracking for this reason. With None, tracking works again, and reports the same pose as without an
   // interruption.
-  void Lose(ArNotTrackingReason reason) { _lossReason = reason; }
-  LostPose LostPoseMode = LostPose::Held;
+  void SetTrackingLoss(ArNotTrackingReason reason) { _lossReason = reason; }
+  LostPose LostPoseMode = LostPose::Frozen;
   // Simulates the end of a phone call or of sleep: tracking starts again with a new origin. The reported position and
   // heading continue from their last values, although the phone may have moved.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
-  void Jump(const Vector3& jump) { _trackedPose.Position += jump; }
+  void JumpBy(const Vector3& jump) { _trackedPose.Position += jump; }
   // Tracking works again, but does not recognise its surroundings. The position continues from its last reported value.
   void FailRelocalisation();
   // The user stands on the floor of a vehicle, at this height above the ground. The vehicle moves with the user. After

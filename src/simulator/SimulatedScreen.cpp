@@ -16,10 +16,10 @@ bool IsLandscape(ScreenOrientation orientation) {
 }  // namespace
 
 SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
-  if (const FileLine* screen = scenario.Line("screen")) {
-    _portraitSize = {screen->Number(0, "a width in pixels"), screen->Number(1, "a height in pixels")};
-    _density = static_cast<float>(screen->NumberOr(2, _density, "a density"));
-    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
+  if (const FileLine* screen = scenario.FindLastLine("screen")) {
+    _portraitSize = {screen->NumberArgument(0, "a width in pixels"), screen->NumberArgument(1, "a height in pixels")};
+    _density = static_cast<float>(screen->NumberArgumentOr(2, _density, "a density"));
+    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->ThrowError("expected numbers above 0.");
   }
   ApplySizeToGraphics();
 }
@@ -40,7 +40,7 @@ PixelRectangle SimulatedScreen::SafeArea() const {
   return {};
 }
 
-PixelRectangle SimulatedScreen::VisibleFrame() const {
+PixelRectangle SimulatedScreen::UncoveredArea() const {
   const glm::vec2 size = Size();
   const float coveredHeight = std::max(KeyboardHeight(), NavigationBarHeight());
   return {0, coveredHeight, size.x, size.y - coveredHeight - StatusBarHeight()};
@@ -56,7 +56,7 @@ void SimulatedScreen::AllowEveryOrientation() {
   ApplySizeToGraphics();
 }
 
-void SimulatedScreen::Hold(ScreenOrientation orientation) {
+void SimulatedScreen::SetHeldOrientation(ScreenOrientation orientation) {
   _heldOrientation = orientation;
   ApplySizeToGraphics();
 }
@@ -72,7 +72,7 @@ void SimulatedScreen::ApplySizeToGraphics() const {
 }
 
 void SimulatedScreen::ShowKeyboard(KeyboardKind) {
-  if (!_isKeyboardShown) _keyboardShownAt = CurrentClock().FrameSeconds();
+  if (!_isKeyboardShown) _keyboardShownAt = CurrentClock().FrameStartedAt();
   _isKeyboardShown = true;
 }
 
@@ -80,13 +80,13 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
-  const double visibleRatio = (CurrentClock().FrameSeconds() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
+  const double visibleRatio = (CurrentClock().FrameStartedAt() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
   const float fullHeight = _chosenKeyboardHeight.value_or(
       Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
   return fullHeight * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
 }
 
-void SimulatedTouches::Put(int pointerId, TouchPhase phase, glm::vec2 position) {
+void SimulatedTouches::AddTouch(int pointerId, TouchPhase phase, glm::vec2 position) {
   _pendingTouches.push_back({pointerId, phase, position, position});
 }
 
@@ -106,7 +106,7 @@ void SimulatedTouches::BeginFrame() {
     } else {
       const auto previousTouch = std::find_if(previousTouches.begin(), previousTouches.end(), hasSamePointer);
       if (previousTouch != previousTouches.end() && touch.Phase != TouchPhase::Began)
-        touch.Previous = previousTouch->Position;
+        touch.PreviousPosition = previousTouch->Position;
       _currentTouches.push_back(touch);
     }
   }

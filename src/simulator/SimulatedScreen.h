@@ -18,7 +18,7 @@ class SimulatedScreen : public IScreen {
   float Density() const override { return _density; }
   float StatusBarHeight() const override { return 24 * _density; }
   float NavigationBarHeight() const override { return 16 * _density; }
-  PixelRectangle VisibleFrame() const override;
+  PixelRectangle UncoveredArea() const override;
   ScreenOrientation Orientation() const override { return _lockedOrientation ? *_lockedOrientation : _heldOrientation; }
   ScreenOrientation HeldOrientation() const override { return _heldOrientation; }
   void LockOrientation(ScreenOrientation orientation) override;
@@ -28,7 +28,7 @@ class SimulatedScreen : public IScreen {
   bool IsKeyboardShown() const override { return _isKeyboardShown; }
   float KeyboardHeight() const override;
 
-  void Hold(ScreenOrientation orientation);
+  void SetHeldOrientation(ScreenOrientation orientation);
   void SetKeyboardHeight(float pixels) { _chosenKeyboardHeight = pixels; }
   // Sets the size in portrait, after a window was resized. The density changes too: it is the same phone, drawn larger
   // or smaller.
@@ -53,7 +53,7 @@ class SimulatedTouches : public ITouches {
   float WheelSteps() const override { return _currentWheelSteps; }
 
   // Adds input for the next frame. If a touch changes its phase several times, each frame contains one of the phases.
-  void Put(int pointerId, TouchPhase phase, glm::vec2 position);
+  void AddTouch(int pointerId, TouchPhase phase, glm::vec2 position);
   void Type(KeyInput key) { _pendingKeys.push_back(std::move(key)); }
   void TurnWheel(float wheelSteps) { _pendingWheelSteps += wheelSteps; }
   void BeginFrame();

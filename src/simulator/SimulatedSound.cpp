@@ -96,14 +96,14 @@ int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
 bool SimulatedSpeaker::IsPlaying(int playbackId) const {
   const auto sound = _sounds.find(playbackId);
   return sound != _sounds.end() &&
-         (sound->second.IsLooping || PositionSeconds(playbackId) < sound->second.Clip.Seconds());
+         (sound->second.IsLooping || PositionSeconds(playbackId) < sound->second.Clip.DurationSeconds());
 }
 
 double SimulatedSpeaker::PositionSeconds(int playbackId) const {
   const auto sound = _sounds.find(playbackId);
   if (sound == _sounds.end()) return 0;
   const double playedSeconds = CurrentClock().MonotonicSeconds() - sound->second.StartedAt;
-  const double clipSeconds = sound->second.Clip.Seconds();
+  const double clipSeconds = sound->second.Clip.DurationSeconds();
   return sound->second.IsLooping ? std::fmod(playedSeconds, std::max(clipSeconds, 1e-3))
                                  : std::min(playedSeconds, clipSeconds);
 }

@@ -31,7 +31,7 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
 
 void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
 
-void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
+void SimulatedPermissions::SetAnswer(const std::string& permission, bool isGranted) {
   const bool wasRefused = IsRefused(permission);
   _permissionAnswers[permission] = isGranted;
   if (isGranted && wasRefused)
@@ -92,7 +92,7 @@ std::string SimulatedSystem::Language() const {
   return language.size() == 2 ? language : "en";
 }
 
-void SimulatedSystem::SetNetwork(bool isUp) {
+void SimulatedSystem::SetNetworkReachable(bool isUp) {
   _hasNetwork = isUp;
   SetHttpOffline(!isUp);
 }

@@ -18,7 +18,7 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   // Sets the answer to all further requests. Without a call, all requests are granted. A refusal also revokes the
   // permission at once. A permission that was refused before is granted at once, as if the user had changed it in the
   // system settings.
-  void Answer(const std::string& permission, bool isGranted);
+  void SetAnswer(const std::string& permission, bool isGranted);
   bool IsRefused(const std::string& permission) const;
 
  private:
@@ -28,11 +28,11 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
 
 class SimulatedCredential : public IDeviceCredential {
  public:
-  bool IsSecured() const override { return true; }
+  bool HasScreenLock() const override { return true; }
   bool HasEnrolledFingerprint() const override { return true; }
   void Confirm(const std::string& title, const std::string& description, int requestCode,
                std::function<void(int requestCode, int result)> onResult) override;
-  void Answer(int result) { _confirmationResult = result; }
+  void SetAnswer(int result) { _confirmationResult = result; }
 
  private:
   int _confirmationResult = -1;
@@ -74,7 +74,7 @@ class SimulatedSystem : public ISystem {
   void Vibrate(double) override {}
   void Quit() override { _hasQuit = true; }
 
-  void SetNetwork(bool isUp);
+  void SetNetworkReachable(bool isUp);
   bool HasQuit() const { return _hasQuit; }
 
  private:

@@ -34,30 +34,31 @@ TruePose Interpolate(const TruePose& from, const TruePose& to, double ratio) {
 
 SimulatedWalk::SimulatedWalk(const Scenario& scenario)
     : _ground(std::make_shared<SiteGround>()), _startedAt(TrueClock().MonotonicSeconds()) {
-  if (const FileLine* siteLine = scenario.Line("site")) {
-    const double latitude = siteLine->Number(0, "a latitude"), longitude = siteLine->Number(1, "a longitude");
+  if (const FileLine* siteLine = scenario.FindLastLine("site")) {
+    const double latitude = siteLine->NumberArgument(0, "a latitude"),
+                 longitude = siteLine->NumberArgument(1, "a longitude");
     try {
-      _siteOrigin = GeoCoordinate(latitude, longitude, siteLine->NumberOr(2, 0, "an altitude"));
+      _siteOrigin = GeoCoordinate(latitude, longitude, siteLine->NumberArgumentOr(2, 0, "an altitude"));
     } catch (const std::out_of_range& error) {
-      siteLine->Fail(error.what());
+      siteLine->ThrowError(error.what());
     }
   }
   for (const char* command : SiteGround::COMMANDS)
-    for (const FileLine& line : scenario.Lines(command)) _ground->Read(line);
-  for (const FileLine& line : scenario.Lines("walk")) {
-    const double seconds = line.Number(0, "seconds from the start");
+    for (const FileLine& line : scenario.FindLines(command)) _ground->Read(line);
+  for (const FileLine& line : scenario.FindLines("walk")) {
+    const double seconds = line.NumberArgument(0, "seconds from the start");
     if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
-      line.Fail("expected a later time than in the line before.");
-    const Vector3 position(line.Number(1, "metres east"), PHONE_HEIGHT, line.Number(2, "metres north"));
-    _waypoints.push_back(
-        {seconds,
-         {position, static_cast<float>(line.Number(3, "a heading")), static_cast<float>(line.NumberOr(4, 0, "a pitch")),
-          static_cast<float>(line.NumberOr(5, 0, "a roll"))}});
+      line.ThrowError("expected a later time than in the line before.");
+    const Vector3 position(line.NumberArgument(1, "metres east"), PHONE_HEIGHT, line.NumberArgument(2, "metres north"));
+    _waypoints.push_back({seconds,
+                          {position, static_cast<float>(line.NumberArgument(3, "a heading")),
+                           static_cast<float>(line.NumberArgumentOr(4, 0, "a pitch")),
+                           static_cast<float>(line.NumberArgumentOr(5, 0, "a roll"))}});
   }
-  if (const FileLine* handLine = scenario.Line("hand"))
-    _handMovement = {static_cast<float>(handLine->Number(0, "degrees that it leans")),
-                     static_cast<float>(handLine->NumberOr(1, 0, "degrees that it trembles")),
-                     handLine->NumberOr(2, 0, "seconds between looks at the feet")};
+  if (const FileLine* handLine = scenario.FindLastLine("hand"))
+    _handMovement = {static_cast<float>(handLine->NumberArgument(0, "degrees that it leans")),
+                     static_cast<float>(handLine->NumberArgumentOr(1, 0, "degrees that it trembles")),
+                     handLine->NumberArgumentOr(2, 0, "seconds between looks at the feet")};
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
@@ -81,8 +82,8 @@ void SimulatedWalk::StorePose(const std::optional<TruePose>& placedPose) {
   _poseHistory.push_back({now, placedPose});
 }
 
-// Returns the pose at this time, without the movements of the hand. Interpolates between poses that Place() has set in
-// successive frames.
+// Returns the pose at this time, without the movements of the hand. Interpolates between poses that PlacePhone() has
+// set in successive frames.
 TruePose SimulatedWalk::SteadyPoseAt(double seconds) const {
   constexpr double MAX_FRAME_SECONDS = 0.1;
   const auto nextChange = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const PoseChange& change) {
@@ -120,7 +121,7 @@ TruePose SimulatedWalk::PoseSecondsAgo(double seconds) const {
   return WithHandMovement(SteadyPoseAt(walkSeconds), walkSeconds);
 }
 
-void SimulatedWalk::CoverSky(bool isCovered) {
+void SimulatedWalk::SetSkyCovered(bool isCovered) {
   const double now = ElapsedSeconds();
   if (!_coveredSkyPeriods.empty()) _coveredSkyPeriods.back().second = std::min(_coveredSkyPeriods.back().second, now);
   if (isCovered) _coveredSkyPeriods.emplace_back(now, std::numeric_limits<double>::infinity());
@@ -132,14 +133,14 @@ std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
   return {};
 }
 
-void SimulatedWalk::LeaveReceivers(bool areLeft) {
+void SimulatedWalk::SetReceiversLeftBehind(bool areLeft) {
   const double now = ElapsedSeconds();
   if (!_leftReceivers.empty()) _leftReceivers.back().EndSeconds = std::min(_leftReceivers.back().EndSeconds, now);
-  if (areLeft) _leftReceivers.push_back({now, std::numeric_limits<double>::infinity(), Now()});
+  if (areLeft) _leftReceivers.push_back({now, std::numeric_limits<double>::infinity(), CurrentPose()});
 }
 
-void SimulatedWalk::CarryReceivers(const TruePose& pose) {
-  LeaveReceivers(true);
+void SimulatedWalk::MoveReceiversTo(const TruePose& pose) {
+  SetReceiversLeftBehind(true);
   _leftReceivers.back().Pose = pose;
 }
 

@@ -32,18 +32,18 @@ class SimulatedWalk {
   // phone does not move.
   TruePose ScenarioPoseAt(double seconds) const;
   // Returns the current pose. It includes the movements of the hand that holds the phone.
-  TruePose Now() const { return PoseSecondsAgo(0); }
+  TruePose CurrentPose() const { return PoseSecondsAgo(0); }
   TruePose PoseSecondsAgo(double seconds) const;
-  // Returns the current pose without the movements of the hand. Change it and pass it to Place().
+  // Returns the current pose without the movements of the hand. Change it and pass it to PlacePhone().
   TruePose CurrentSteadyPose() const { return SteadyPoseAt(ElapsedSeconds()); }
   double ElapsedSeconds() const;
 
-  // Place() moves the phone and stops the scenario's walk. ResumeScenarioWalk() returns to this walk.
-  void Place(const TruePose& pose) { StorePose(pose); }
+  // PlacePhone() moves the phone and stops the scenario's walk. ResumeScenarioWalk() returns to this walk.
+  void PlacePhone(const TruePose& pose) { StorePose(pose); }
   void ResumeScenarioWalk() { StorePose(std::nullopt); }
 
   // Covers the sky, as a bridge does, or uncovers it. Below a covered sky, receivers get no signals.
-  void CoverSky(bool isCovered);
+  void SetSkyCovered(bool isCovered);
   // If the sky was covered at this time, returns when that began, else std::nullopt. Both times are seconds since the
   // walk's start.
   std::optional<double> SkyCoveredSince(double seconds) const;
@@ -54,12 +54,12 @@ class SimulatedWalk {
 
   // If true, the receivers outside the phone stay where they are, for example in the van. If false, the user carries
   // them again.
-  void LeaveReceivers(bool areLeft);
-  void CarryReceivers(const TruePose& pose);  // a colleague moves the receivers to this pose
+  void SetReceiversLeftBehind(bool areLeft);
+  void MoveReceiversTo(const TruePose& pose);  // a colleague moves the receivers to this pose
   // Returns the earlier pose of the receivers outside the phone. It is the phone's pose while the user carries them.
   TruePose ReceiversPoseSecondsAgo(double seconds) const;
 
-  const GeoCoordinate& Site() const { return _siteOrigin; }  // the origin, with its height above the ellipsoid
+  const GeoCoordinate& SiteOrigin() const { return _siteOrigin; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
   // Converts a camera position: its height above the ground becomes a height above the site's origin.
   Vector3 WithHeightAboveOrigin(const Vector3& position) const;

@@ -36,7 +36,7 @@ void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
   RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0});
   auto& text = AddText(panel, "Text", "Type on your own keyboard",
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
-  RectOf(text.Object()).Stretch();
+  RectOf(text.Object()).FillParent();
   panel.SetActive(false);
   root->SetLayer(BACKDROP_LAYER);  // the keyboard belongs to the phone: dumps of the application leave out this layer
   root->Add<SoftKeyboard>(std::move(screen), panel);

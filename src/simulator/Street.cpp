@@ -126,8 +126,8 @@ void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, co
     AddBox(root, "Trench", corner + Vector3(x, -size.y, 0), {WALL_THICKNESS, size.y, size.z}, SOIL_COLOUR);
   for (const float z : {-WALL_THICKNESS, size.z})
     AddBox(root, "Trench", corner + Vector3(0, -size.y, z), {size.x, size.y, WALL_THICKNESS}, SOIL_COLOUR);
-  const auto pipeDepth = static_cast<float>(line.NumberOr(5, 0, "the pipe's depth"));
-  const auto pipeDiameter = static_cast<float>(line.NumberOr(6, 0, "the pipe's diameter"));
+  const auto pipeDepth = static_cast<float>(line.NumberArgumentOr(5, 0, "the pipe's depth"));
+  const auto pipeDiameter = static_cast<float>(line.NumberArgumentOr(6, 0, "the pipe's diameter"));
   if (pipeDiameter <= 0) return;
   AddBox(root, "BarePipe", {}, Vector3(1), PIPE_COLOUR);
   SceneObject& pipe = *root.Children().back();
@@ -141,7 +141,7 @@ TexturePtr QrCodeTexture(const std::string& text) {
   const auto matrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
   Image image(matrix.width(), matrix.height());
   for (int y = 0; y < image.Height; ++y)
-    for (int x = 0; x < image.Width; ++x) image.Set(x, image.Height - 1 - y, matrix.get(x, y) ? BLACK : WHITE);
+    for (int x = 0; x < image.Width; ++x) image.SetPixel(x, image.Height - 1 - y, matrix.get(x, y) ? BLACK : WHITE);
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Nearest);
 }
 
@@ -151,9 +151,10 @@ void Street::Build(const Scenario& scenario) {
   _root = SceneObject::Create("SimulatedStreet");
   _root->SetLayer(BACKDROP_LAYER);
   std::vector<GroundRectangle> ground{{Vector2(-SITE_HALF_SIZE), Vector2(SITE_HALF_SIZE)}};
-  for (const FileLine& line : scenario.Lines("trench")) {
-    const Vector3 corner(line.Number(0, "metres east"), 0, line.Number(1, "metres north"));
-    const Vector3 size(line.Number(2, "a width"), line.Number(4, "a depth"), line.Number(3, "a length"));
+  for (const FileLine& line : scenario.FindLines("trench")) {
+    const Vector3 corner(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
+    const Vector3 size(line.NumberArgument(2, "a width"), line.NumberArgument(4, "a depth"),
+                       line.NumberArgument(3, "a length"));
     ground = GroundWithout({{corner.x, corner.z}, {corner.x + size.x, corner.z + size.z}}, ground);
     AddTrench(*_root, corner, size, line);
   }
@@ -169,29 +170,30 @@ void Street::Build(const Scenario& scenario) {
     AddBox(*_root, "Road", {rectangle.SouthWest.x, -ROAD_THICKNESS, rectangle.SouthWest.y},
            {size.x, ROAD_THICKNESS, size.y}, ASPHALT_COLOUR);
   }
-  for (const FileLine& kerb : scenario.Lines("kerb")) {
+  for (const FileLine& kerb : scenario.FindLines("kerb")) {
     const auto readNumber = [&](std::size_t i, const char* meaning) {
-      return static_cast<float>(kerb.Number(i, meaning));
+      return static_cast<float>(kerb.NumberArgument(i, meaning));
     };
-    const bool isPavement = kerb.NumberOr(3, 1, "a width") > 1;
+    const bool isPavement = kerb.NumberArgumentOr(3, 1, "a width") > 1;
     AddBox(*_root, "Kerb", {readNumber(0, "metres east"), 0, readNumber(1, "metres north")},
            {readNumber(2, "a length"), KERB_HEIGHT, readNumber(3, "a width")},
            isPavement ? PAVEMENT_COLOUR : KERB_COLOUR);
   }
   const auto cornerOf = [](const FileLine& line) {
-    return Vector3(line.Number(0, "metres east"), 0, line.Number(1, "metres north"));
+    return Vector3(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
   };
   const auto sizeOf = [](const FileLine& line) {
-    return Vector3(line.Number(2, "a width"), line.Number(4, "a height"), line.Number(3, "a depth"));
+    return Vector3(line.NumberArgument(2, "a width"), line.NumberArgument(4, "a height"),
+                   line.NumberArgument(3, "a depth"));
   };
   std::size_t houseCount = 0;
-  for (const FileLine& house : scenario.Lines("house"))
+  for (const FileLine& house : scenario.FindLines("house"))
     AddHouse(*_root, cornerOf(house), sizeOf(house), BRICK_COLOURS[houseCount++ % BRICK_COLOURS.size()]);
-  for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, cornerOf(table), sizeOf(table));
-  for (const FileLine& hedge : scenario.Lines("hedge"))
+  for (const FileLine& table : scenario.FindLines("table")) AddTable(*_root, cornerOf(table), sizeOf(table));
+  for (const FileLine& hedge : scenario.FindLines("hedge"))
     AddBox(*_root, "Hedge", cornerOf(hedge), sizeOf(hedge), LEAF_COLOUR);
-  const FileLine* daylightLine = scenario.Line("daylight");
-  const auto brightness = static_cast<float>(daylightLine ? daylightLine->Number(0, "a brightness") : 1);
+  const FileLine* daylightLine = scenario.FindLastLine("daylight");
+  const auto brightness = static_cast<float>(daylightLine ? daylightLine->NumberArgument(0, "a brightness") : 1);
   const auto applyDaylight = [brightness](Colour colour) {
     return Colour{brightness * colour.R, brightness * colour.G, brightness * colour.B, colour.A};
   };
@@ -213,10 +215,10 @@ void Street::Draw() {
   if (!_camera || !HasGraphics()) return;
   if (!MayUseCamera()) return SetCameraBackground(nullptr);
   const Vector2 size = ScreenSize();
-  if (!_camera->TargetTexture || _camera->PixelSize() != size)
-    _camera->TargetTexture = Texture::Target(static_cast<int>(size.x), static_cast<int>(size.y));
+  if (!_camera->TargetTexture || _camera->SizeInPixels() != size)
+    _camera->TargetTexture = Texture::CreateTarget(static_cast<int>(size.x), static_cast<int>(size.y));
   SetCameraBackground(_camera->TargetTexture);
-  const TruePose pose = _walk->Now();
+  const TruePose pose = _walk->CurrentPose();
   _camera->Object().SetPosition(_walk->WithHeightAboveOrigin(pose.Position));
   _camera->Object().SetRotation(pose.Rotation());
   _camera->Projection = _ar->CameraProjection(size.x / size.y, _camera->NearMetres, _camera->FarMetres);

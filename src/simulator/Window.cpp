@@ -130,9 +130,9 @@ void Window::ResizeToPhoneScreen() {
 void Window::Touch(TouchPhase phase, int x, int y) {
   const glm::vec2 size = _screen->Size();
   const glm::vec2 position(x, size.y - static_cast<float>(y));
-  _touches->Put(0, phase, position);
+  _touches->AddTouch(0, phase, position);
   if (phase == TouchPhase::Began) _hasMirroredTouch = SDL_GetModState() & KMOD_CTRL;
-  if (_hasMirroredTouch) _touches->Put(1, phase, size - position);
+  if (_hasMirroredTouch) _touches->AddTouch(1, phase, size - position);
 }
 
 bool Window::HandleEvents() {
@@ -157,7 +157,7 @@ bool Window::HandleEvents() {
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
           pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
                                          MIN_PITCH, MAX_PITCH);
-          _walk->Place(pose);
+          _walk->PlacePhone(pose);
         }
         break;
       case SDL_MOUSEWHEEL: _touches->TurnWheel(event.wheel.preciseY); break;
@@ -169,7 +169,7 @@ bool Window::HandleEvents() {
           if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
             _touches->Type({.Special = key});
         } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
-          _screen->Hold(RotateBy90(_screen->HeldOrientation()));
+          _screen->SetHeldOrientation(RotateBy90(_screen->HeldOrientation()));
           ResizeToPhoneScreen();
         }
         break;
@@ -199,7 +199,7 @@ void Window::MovePhoneWithKeys() {
     pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * frameSeconds;
   pose.RollDegrees = std::clamp(pose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds,
                                 -MAX_ROLL, MAX_ROLL);
-  _walk->Place(pose);
+  _walk->PlacePhone(pose);
 }
 
 void Window::ShowFrame() {

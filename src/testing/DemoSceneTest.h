@@ -30,13 +30,13 @@ class DemoSceneTest : public PlomTest {
 
   DemoSceneTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    SceneObject& serviceObject = Owner->Object();
-    Notices = &serviceObject.Add<TestNotificationManager>();
+    SceneObject& serviceObject = RoutineHost->Object();
+    Notifications = &serviceObject.Add<TestNotificationManager>();
     Receiver = &serviceObject.Add<TestReceiver>();
     serviceObject.Add<PhoneLocator>();
     serviceObject.Add<DisplayOrientation>();
-    Location = &serviceObject.Add<UserLocationManager>();
-    Location->SetUserHeight(USER_HEIGHT);
+    LocationManager = &serviceObject.Add<UserLocationManager>();
+    LocationManager->SetUserHeight(USER_HEIGHT);
     CurrentPhone().Ar = Ar;
     CameraObject = SceneObject::Create("Camera");
     CameraObject->SetTag("MainCamera");
@@ -54,7 +54,7 @@ class DemoSceneTest : public PlomTest {
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-    Facade = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), session);
+    PlacemarkApi = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), session);
     Options = std::make_shared<ApplicationOptionsManager>(
         std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
     Run(Options->LoadOptions());
@@ -77,7 +77,7 @@ class DemoSceneTest : public PlomTest {
     Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, fixInformation);
   }
   // Returns the horizontal distance between two locations in metres.
-  static double Between(const GeoCoordinate& a, const GeoCoordinate& b) {
+  static double DistanceBetween(const GeoCoordinate& a, const GeoCoordinate& b) {
     return GeoCoordinate::Distance(a.IgnoreAltitude(), b.IgnoreAltitude());
   }
   PlacemarkRefPtr FindPlacemark(std::string_view title) const {
@@ -86,7 +86,7 @@ class DemoSceneTest : public PlomTest {
     return nullptr;
   }
   // Returns the number of requests whose address contains the text.
-  int Requested(std::string_view path) const {
+  int RequestCount(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
@@ -94,11 +94,11 @@ class DemoSceneTest : public PlomTest {
 
   DemoServer Server;
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
-  Ref<TestNotificationManager> Notices;
+  Ref<TestNotificationManager> Notifications;
   Ref<TestReceiver> Receiver;
-  Ref<UserLocationManager> Location;
+  Ref<UserLocationManager> LocationManager;
   Ref<SceneObject> CameraObject;
-  Ref<PlacemarkApiFacade> Facade;
+  Ref<PlacemarkApiFacade> PlacemarkApi;
   Ref<SceneManager> Scene;
   std::shared_ptr<ApplicationOptionsManager> Options;
   GeoCoordinate Site;

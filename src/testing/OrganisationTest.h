@@ -40,13 +40,13 @@ class WithOrganisation : public Base {
     this->Session->SetProperty(
         "IdentityData",
         this->Run(identityClient.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
-    if (!FindComponent<ISceneLayersManager>()) Layers = &this->Owner->Object().template Add<TestLayers>();
-    Open("north");
+    if (!FindComponent<ISceneLayersManager>()) Layers = &this->RoutineHost->Object().template Add<TestLayers>();
+    ActivateTeam("north");
   }
   ~WithOrganisation() override { StopHttp(); }
 
   // Loads the company with this team, and makes both active in the session.
-  void Open(const std::string& team) {
+  void ActivateTeam(const std::string& team) {
     Company = this->Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team)).Result();
     this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});
     this->Session->SetProperty("ActiveCompany", Company);
@@ -60,7 +60,7 @@ class WithOrganisation : public Base {
     Layers->Options->SetGroup(LayersGroup::All, layers, layers);
   }
   // Returns the number of requests whose address contains the text.
-  int Requested(std::string_view text) const {
+  int RequestCount(std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));

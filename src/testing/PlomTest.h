@@ -18,7 +18,7 @@ struct Host : Component {};
 
 // Returns the message of the exception that the function throws. Empty if it does not throw.
 template <class Function>
-std::string FailureOf(Function function) {
+std::string ExceptionMessageOf(Function function) {
   try {
     function();
   } catch (const std::exception& error) {
@@ -35,7 +35,7 @@ class PlomTest : public ::testing::Test {
     Phone.Install();
     SceneObject::Create("DynamicObjects");
     Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
-    Owner = &SceneObject::Create("Host")->Add<Host>();
+    RoutineHost = &SceneObject::Create("Host")->Add<Host>();
   }
 
   // Runs a routine to its end. The returned task has the routine's result or exception.
@@ -48,7 +48,7 @@ class PlomTest : public ::testing::Test {
   void Wait(double seconds) { Rig.Wait(seconds); }
 
   // Returns the texts of the log entries since the last call.
-  std::vector<std::string> Lines() {
+  std::vector<std::string> TakeLogTexts() {
     std::vector<std::string> logTexts;
     for (const LogEntry& entry : Rig.Log()) logTexts.push_back(entry.Text);
     Rig.ClearLog();
@@ -58,12 +58,12 @@ class PlomTest : public ::testing::Test {
   TouchRig Rig;
   const TestPhone Phone;
   Ref<ExecutionContext> Session;
-  Ref<Host> Owner;
+  Ref<Host> RoutineHost;
 
  private:
   template <class T>
   Task<T> RunTaskToEnd(Task<T> task) {
-    RunCoroutine(task, *Owner);
+    RunCoroutine(task, *RoutineHost);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
   }

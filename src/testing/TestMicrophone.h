@@ -8,7 +8,7 @@
 namespace plom {
 
 struct TestMicrophone : IMicrophone {
-  bool HasDevice = true;
+  bool HasMicrophone = true;
 
   // Replaces the phone's microphone.
   static std::shared_ptr<TestMicrophone> Install() {
@@ -17,7 +17,7 @@ struct TestMicrophone : IMicrophone {
     return microphone;
   }
 
-  bool IsPresent() const override { return HasDevice; }
+  bool IsPresent() const override { return HasMicrophone; }
   bool Start(int maximumSeconds, int samplesPerSecond) override {
     _startedAt = CurrentClock().MonotonicSeconds();
     _maximumSeconds = maximumSeconds;

@@ -19,7 +19,7 @@ class ApplicationTest : public ::testing::Test {
   using State = MainSceneState;
   using Event = MainSceneEvent;
 
-  ApplicationTest() { UseOrganisation(Server, TimeServer); }
+  ApplicationTest() { PrepareApplication(Server, TimeServer); }
   ~ApplicationTest() override {
     Rig.reset();
     LogentriesLog::StopSending();
@@ -35,7 +35,7 @@ class ApplicationTest : public ::testing::Test {
   void Start(const std::string& link = {}, double maxClockPauseSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
-    StartApplication(*Rig, Phone, {.Data = Folder.Path, .Link = link});
+    StartApplication(*Rig, Phone, {.DataFolder = Folder.Path, .StartLink = link});
     Main = &SingletonOf<MobileMainSceneManager>();
   }
   // Waits until the application is in this state. Returns false after a timeout.

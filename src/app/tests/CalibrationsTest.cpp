@@ -42,7 +42,7 @@ double UserPositionError(RandomDay& day) {
 void DragFinger(RandomDay& day, const Vector2& from, const Vector2& to) {
   using enum TouchPhase;
   for (const auto& [phase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->Put(0, phase, position);
+    day.Phone().Touches->AddTouch(0, phase, position);
   day.Wait(0.5);
 }
 
@@ -173,7 +173,7 @@ TEST_F(Calibrations, TurningDuringCalibrationKeepsHeadingRight) {
 TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Day.Phone().Walk->CoverSky(true);
+  Day.Phone().Walk->SetSkyCovered(true);
   Day.WalkTo(3, 60);
   ConfirmCalibration(Day, calibration);
   EXPECT_LT(UserPositionError(Day), 5);
@@ -185,11 +185,11 @@ TEST_F(Calibrations, LocatesWalkingUserAfterFailedRelocalisation) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
-  Day.Phone().Walk->CoverSky(true);
+  Day.Phone().Walk->SetSkyCovered(true);
   SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   Day.WalkTo(3, 60);
   Day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 5);
 }
 
 // While the user drives to the next site, the phone is locked and has no satellites. It gets a new position only some
@@ -202,8 +202,8 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
   for (const bool isCalibratingDuringDrive : {false, true}) {
     SCOPED_TRACE(isCalibratingDuringDrive);
     const auto driveOn = [&] {
-      Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
-      Day.Phone().Walk->CoverSky(true);
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
+      Day.Phone().Walk->SetSkyCovered(true);
       Day.WalkTo(3, isCalibratingDuringDrive ? 27 : 110);
       Day.Phone().Ar->ChangeOrigin();
     };
@@ -212,7 +212,7 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     if (isCalibratingDuringDrive) driveOn();
     Day.Wait(3);
-    Day.Phone().Walk->CoverSky(false);
+    Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
     ConfirmCalibration(Day, calibration);
     EXPECT_LT(UserPositionError(Day), 5);
@@ -224,7 +224,7 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
 // calibration.
 TEST_F(Calibrations, RecordsAtNextSiteGetUsersPosition) {
   ConfirmCalibration(Day, OpenCalibration(Day));
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(8);
@@ -233,7 +233,7 @@ TEST_F(Calibrations, RecordsAtNextSiteGetUsersPosition) {
   for (int frame = 0; frame < 15; ++frame) {
     SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
       maxPositionError =
-          std::max(maxPositionError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
+          std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
     });
     Day.Wait(0.015);
   }
@@ -248,11 +248,11 @@ TEST_F(Calibrations, RecordsAfterUnlockingGetUsersPose) {
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
   double targetNorth = 30;
-  for (const LostPose lostPoseMode : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
+  for (const LostPose lostPoseMode : {LostPose::Frozen, LostPose::RotationOnly, LostPose::Estimated})
     for (const double secondsAwake : {0.5, 2.0}) {
       Day.WalkTo(3, targetNorth);
       Day.Phone().Ar->LostPoseMode = lostPoseMode;
-      Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
       Day.WalkTo(3, targetNorth = 130 - targetNorth);
       Day.SleepPhone(1, true);
       Day.Wait(secondsAwake);
@@ -261,11 +261,11 @@ TEST_F(Calibrations, RecordsAfterUnlockingGetUsersPose) {
       double positionError = 0, headingError = 0;
       SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
           [&](const LocationEstimate& estimate, double measuredHeading) {
-            positionError = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation);
+            positionError = GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation);
             headingError = std::abs(std::remainder(measuredHeading - trueHeading, 360.0));
           });
       Day.Wait(2);
-      Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
       Day.Wait(1);
       EXPECT_LT(positionError, 2) << int(lostPoseMode) << ", " << secondsAwake;
       EXPECT_LT(headingError, 5) << int(lostPoseMode) << ", " << secondsAwake;
@@ -285,7 +285,7 @@ TEST_F(CalibrationsNearCar, RecordsAfterPhoneCallGetUsersPosition) {
   double maxPositionError = 0;
   SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
     maxPositionError =
-        std::max(maxPositionError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
+        std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
   });
   Day.WalkTo(3, 120);
   Day.WalkTo(3, 27);
@@ -340,7 +340,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   firstCalibration.ConfirmPositionButtonClicked();
   Day.Wait(2);
   AlignMapWithStreet(Day, firstCalibration);
-  Day.Phone().Ar->Jump({1, 0, 1});
+  Day.Phone().Ar->JumpBy({1, 0, 1});
   firstCalibration.GoToPositionCalibration();
   Day.Wait(1);
   walkOn(4);
@@ -356,15 +356,15 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
 
   // Relocalisation fails during the calibration, and the location service is off. So the position must be marked as
   // uncertain.
-  Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  Day.Phone().Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   for (const bool isRotatingMap : {false, true}) {
     MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
     DragMapToUser(Day, *lastCalibration.Controller->Placemarks->MapPositionController,
                   lastCalibration.Controller->RectTransformer());
     if (isRotatingMap) lastCalibration.ConfirmPositionButtonClicked(), Day.Wait(2);
-    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
-    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
+    Day.Phone().Ar->LostPoseMode = LostPose::Estimated;
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
     walkOn(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
@@ -383,8 +383,8 @@ TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
   for (const bool isPhoneLocked : {false, true}) {  // while the user leaves the receiver
     SCOPED_TRACE(isPhoneLocked);
     Day.WalkTo(3, 40);
-    Day.Phone().Walk->LeaveReceivers(true);
-    if (isPhoneLocked) Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.Phone().Walk->SetReceiversLeftBehind(true);
+    if (isPhoneLocked) Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, 60);
     if (isPhoneLocked) Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
@@ -394,7 +394,7 @@ TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
     AnswerPhoneCall(Day);
     ConfirmCalibration(Day, calibration);
     EXPECT_LT(UserPositionError(Day), 0.5);
-    Day.Phone().Walk->LeaveReceivers(false);
+    Day.Phone().Walk->SetReceiversLeftBehind(false);
   }
 }
 
@@ -406,8 +406,8 @@ TEST_F(Calibrations, CalibrationOverridesDistantReceiver) {
   ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
   Day.WalkTo(3, 40);
-  Day.Phone().Walk->LeaveReceivers(true);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Phone().Walk->SetReceiversLeftBehind(true);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 60);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(5);
@@ -421,7 +421,7 @@ TEST_F(Calibrations, CalibrationOverridesDistantReceiver) {
     if (hasPhoneCall) AnswerPhoneCall(Day);
     Day.Wait(15);
     EXPECT_FALSE(accuracy.HasSceneDrifted());
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
     Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
     Day.Wait(1);
@@ -450,7 +450,7 @@ struct CalibrationsWithReceiver : Calibrations {
     Day.Wait(5);
   }
   void WalkWithPhoneLocked(double north) {
-    Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, north);
     Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
@@ -464,7 +464,7 @@ TEST_F(CalibrationsWithReceiver, NewReceiverCorrectsUserPosition) {
   ConfirmCalibration(Day, calibration);
   WalkWithPhoneLocked(110);
   UseReceiver();
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
 }
 
 TEST_F(CalibrationsWithReceiver, ReceiverReplacesDraggedPositionAtNextSite) {
@@ -492,7 +492,7 @@ TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
     DragFinger(Day, mapCentre, mapCentre + Vector2(150, 0));
     isCalibrationCancelled ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
     Day.Wait(3);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
   }
 }
 
@@ -507,15 +507,15 @@ TEST_F(CalibrationsWithReceiver, IgnoresFixesFromBeforeFailedRelocalisation) {
     DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
                   calibration.Controller->RectTransformer());
     if (isRotatingMap) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
-    Day.Phone().Walk->CoverSky(true);
-    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
-    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
+    Day.Phone().Walk->SetSkyCovered(true);
+    Day.Phone().Ar->LostPoseMode = LostPose::Estimated;
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
     Day.WalkTo(3, Day.PhonePose().Position.z + 8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(1);
     ConfirmCalibration(Day, calibration);
     EXPECT_TRUE(Accuracy.IsPositionUncertain());
-    Day.Phone().Walk->CoverSky(false);
+    Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
   }
 }
@@ -527,7 +527,7 @@ TEST_F(CalibrationsWithReceiver, ManualAdjustmentOverridesDistantReceiver) {
   ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WalkTo(3, 40);
   WalkWithPhoneLocked(52);
-  Day.Phone().Walk->LeaveReceivers(true);
+  Day.Phone().Walk->SetReceiversLeftBehind(true);
   WalkWithPhoneLocked(60);
   Day.Wait(3);
   Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
@@ -550,9 +550,9 @@ TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, 8});
   Day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
   Day.Wait(15);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.Wait(0.5);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   Day.Wait(3);
   EXPECT_TRUE(Accuracy.HasSceneDrifted());
   Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
@@ -602,7 +602,7 @@ TEST_F(Calibrations, MapShowsTruePositionDespiteDistantScene) {
 
 // Without the location service, the compass does not work either. The user corrects nothing by hand.
 TEST_F(Calibrations, SceneIsUncertainWithoutLocationService) {
-  Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  Day.Phone().Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   ConfirmCalibration(Day, OpenCalibration(Day));
   EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain());

@@ -147,7 +147,7 @@ class CaptureDayTest : public CaptureRig {
     Wait(1);
     for (const TemplatePtr& objectTemplate : LoadTemplates())
       if (objectTemplate->FeatureLayerName == templateName)
-        FindCreationMenu()->Selection->TemplateSelected.Invoke(objectTemplate, nullptr);
+        FindCreationMenu()->TemplateMenu->TemplateSelected.Invoke(objectTemplate, nullptr);
     Wait(0.5);
   }
   void CreateObject() {
@@ -159,17 +159,17 @@ class CaptureDayTest : public CaptureRig {
     Object object;
     const auto enterSerialAndSend = [&] {
       if (object.SentSerials.empty() || Random.TossCoin()) object.SentSerials.push_back(NewUniqueText());
-      EnterSerial(*FindCreationMenu()->Placement, object.SentSerials.back());
-      PressDoneAndConfirm(*FindCreationMenu()->Placement);
+      EnterSerial(*FindCreationMenu()->ObjectForm, object.SentSerials.back());
+      PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
     };
     SendUntilSaved(
         "/placemarks?", enterSerialAndSend,
-        [] { return FindCreationMenu() && FindCreationMenu()->Placement->Object().IsActive(); },
+        [] { return FindCreationMenu() && FindCreationMenu()->ObjectForm->Object().IsActive(); },
         [&] { return Main->CurrentState() == State::Scene; },
         [&] { return CreatedObjectIds().size() > idsBefore.size(); });
     // Sometimes, the user does not notice that the object was saved, and sends the form again.
     if (FindCreationMenu() && CreatedObjectIds().size() > idsBefore.size() && Random.TossCoin()) {
-      PressDoneAndConfirm(*FindCreationMenu()->Placement);
+      PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
       ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
     }
     object.IsNewestSerialSaved = Main->CurrentState() == State::Scene;
@@ -217,17 +217,17 @@ class CaptureDayTest : public CaptureRig {
     bool isFirstTry = true;
     const auto sendNewSerial = [&] {
       if (!std::exchange(isFirstTry, false) && Random.TossCoin()) {  // closes and reopens the form before this try
-        PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->Placement);
+        PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->ObjectForm);
         Wait(RandomBelow(5));
         if (!FindInfoCard()) return;
         OpenEditForm();
       }
       object->SentSerials.push_back(NewUniqueText());
-      EnterSerial(*FindInfoCard()->Placement, object->SentSerials.back());
-      PressDoneAndConfirm(*FindInfoCard()->Placement);
+      EnterSerial(*FindInfoCard()->ObjectForm, object->SentSerials.back());
+      PressDoneAndConfirm(*FindInfoCard()->ObjectForm);
     };
     SendUntilSaved(
-        "/attributes?", sendNewSerial, [] { return FindInfoCard() && FindInfoCard()->Placement->Object().IsActive(); },
+        "/attributes?", sendNewSerial, [] { return FindInfoCard() && FindInfoCard()->ObjectForm->Object().IsActive(); },
         [] { return !FindInfoCard(); }, [] { return false; });
     object->IsNewestSerialSaved = !FindInfoCard();
     if (FindInfoCard()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
@@ -277,15 +277,16 @@ class CaptureDayTest : public CaptureRig {
   using Vertices = std::vector<Vector2>;  // metres east and north of the site's origin
 
   Vector2 ToSitePosition(double latitude, double longitude) const {
-    const GeoCoordinate& siteOrigin = Phone->Walk->Site();
+    const GeoCoordinate& siteOrigin = Phone->Walk->SiteOrigin();
     const Enu position = GpsUtils::GeodeticToEnu(latitude, longitude, siteOrigin.Altitude, siteOrigin.Latitude,
                                                  siteOrigin.Longitude, siteOrigin.Altitude);
     return {position.East, position.North};
   }
   // Requests the record from the server. Returns no vertices if it is not a line.
   Vertices LoadSavedVertices(const PlacemarkBaseDataViewModel& placemark) {
-    const auto reply = Server.Ask("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
-                                                placemark.DataSourceSlug, placemark.Id));
+    const auto reply =
+        Server.SendColleagueRequest("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
+                                                  placemark.DataSourceSlug, placemark.Id));
     const auto record = FromJson<PlacemarkFullDataViewModel>(reply.Body);
     if (record.ObjectType != ObjectType::Line) return {};
     Vertices vertices;
@@ -294,7 +295,7 @@ class CaptureDayTest : public CaptureRig {
     return vertices;
   }
   Vector2 TrueUserPosition() const {
-    const Vector3 phonePosition = Phone->Walk->Now().Position;
+    const Vector3 phonePosition = Phone->Walk->CurrentPose().Position;
     return {phonePosition.x, phonePosition.z};
   }
   // Returns the user's position as computed by the application.
@@ -348,7 +349,7 @@ class CaptureDayTest : public CaptureRig {
   // Moves the user to the target at 3 m/s.
   void WalkTo(const Vector2& target) {
     constexpr float STEP_LENGTH = 0.3f;  // metres per frame
-    TruePose pose = Phone->Walk->Now();
+    TruePose pose = Phone->Walk->CurrentPose();
     pose.PitchDegrees = 40;
     for (float distance = glm::distance(target, TrueUserPosition()); distance > 0;
          distance = glm::distance(target, TrueUserPosition())) {
@@ -359,7 +360,7 @@ class CaptureDayTest : public CaptureRig {
       pose.HeadingDegrees = glm::degrees(std::atan2(vectorToTarget.x, vectorToTarget.y));
       pose.Position.x = nextPosition.x;
       pose.Position.z = nextPosition.y;
-      Phone->Walk->Place(pose);
+      Phone->Walk->PlacePhone(pose);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -374,20 +375,20 @@ class CaptureDayTest : public CaptureRig {
   void TapVertex(std::size_t index) {
     const Vector3 markerPosition = VertexMarkerContainer().Children().at(index)->Position();
     const Vector3 direction = TrueSceneTransform(*Phone->Walk).ToStreet(markerPosition - MainCamera().Position());
-    TruePose pose = Phone->Walk->Now();
+    TruePose pose = Phone->Walk->CurrentPose();
     pose.HeadingDegrees = glm::degrees(std::atan2(direction.x, direction.z));
     pose.PitchDegrees = glm::degrees(std::atan2(-direction.y, std::hypot(direction.x, direction.z)));
-    Phone->Walk->Place(pose);
+    Phone->Walk->PlacePhone(pose);
     Rig->RunFrames(3, FRAME_SECONDS);
     const Vector2 pixel(Camera::Main()->WorldToScreen(VertexMarkerContainer().Children().at(index)->Position()));
     for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) {
-      Phone->Touches->Put(0, phase, pixel);
+      Phone->Touches->AddTouch(0, phase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
   // Returns the form that is open, for a new or an existing object.
   static PlacemarkCreationMenuController& ObjectForm() {
-    return FindInfoCard() ? *FindInfoCard()->Placement : *FindCreationMenu()->Placement;
+    return FindInfoCard() ? *FindInfoCard()->ObjectForm : *FindCreationMenu()->ObjectForm;
   }
   enum class VertexEdit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
   // Presses the button that adds, moves or deletes a vertex. Returns true if the pipe has changed.
@@ -395,7 +396,7 @@ class CaptureDayTest : public CaptureRig {
     const auto& objectForm = ObjectForm();
     const std::vector<Vector3> positionsBefore = VertexMarkerPositions();
     if (edit != VertexEdit::Add && !objectForm.Menu->ButtonsContainer->IsActive()) objectForm.Menu->OpenButton->Click();
-    PressAndConfirm(*objectForm.LineButtons[static_cast<std::size_t>(edit)], objectForm);
+    PressAndConfirm(*objectForm.VertexButtons[static_cast<std::size_t>(edit)], objectForm);
     return VertexMarkerPositions() != positionsBefore;
   }
   // Walks to this position, then moves or deletes the vertex. Taps the vertex before the walk if isVertexTappedFirst is
@@ -409,7 +410,7 @@ class CaptureDayTest : public CaptureRig {
   }
   // Moves the pointer to the user by the receiver's button, or lets it follow the camera for up to 2 s.
   void MovePointer() {
-    const auto& objectForm = *FindInfoCard()->Placement;
+    const auto& objectForm = *FindInfoCard()->ObjectForm;
     if (Random.TossCoin()) return objectForm.GnssButton->Click();
     for (int i = 0; i < 2; ++i) {
       objectForm.AimButton->OnClickButtons();
@@ -480,9 +481,9 @@ class CaptureDayTest : public CaptureRig {
       --remainingEdits;
     }
     SendUntilSaved(
-        "/position", [] { PressDoneAndConfirm(*FindInfoCard()->Placement); },
-        [] { return FindInfoCard() && FindInfoCard()->Placement->Object().IsActive(); }, [] { return !FindInfoCard(); },
-        [] { return false; });
+        "/position", [] { PressDoneAndConfirm(*FindInfoCard()->ObjectForm); },
+        [] { return FindInfoCard() && FindInfoCard()->ObjectForm->Object().IsActive(); },
+        [] { return !FindInfoCard(); }, [] { return false; });
     ASSERT_FALSE(FindInfoCard()) << editLog;
     ExpectSavedVertices(*pipe, expectedVertices, editLog);
     WalkTo(startPosition);  // back to the objects that the test has created
@@ -496,11 +497,11 @@ class CaptureDayTest : public CaptureRig {
   }
   // Points the camera at the target on the ground, without walking.
   void AimAt(const Vector2& target) {
-    TruePose pose = Phone->Walk->Now();
+    TruePose pose = Phone->Walk->CurrentPose();
     const Vector2 offset = target - TrueUserPosition();
     pose.HeadingDegrees = glm::degrees(std::atan2(offset.x, offset.y));
     pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(offset)));
-    Phone->Walk->Place(pose);
+    Phone->Walk->PlacePhone(pose);
     Wait(2);
   }
   // Adds a vertex in the wrong position. Then moves it, or removes it by "Undo" or "Delete" and adds it in the right
@@ -751,7 +752,7 @@ class CaptureDayTest : public CaptureRig {
     for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestCountBefore)) {
       if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
       const JsonDocument body(request.Body);
-      uploadedContents.push_back(Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText()))));
+      uploadedContents.push_back(Download(PercentDecode(std::string(body.Root().RequiredMember("FileUrl").AsText()))));
     }
     std::ranges::sort(uploadedContents);
     std::ranges::sort(_recordedContents);

@@ -40,10 +40,10 @@ class CaptureRig : public ApplicationTest {
 
   // Runs frames until the condition is true. Returns false after this time on the virtual clock.
   bool WaitUntil(const std::function<bool()>& condition, double seconds = 200) {
-    const double end = Now() + seconds;
+    const double end = MonotonicSeconds() + seconds;
     while (!condition()) {
-      if (Now() > end) return false;
-      if (_responseDelayEndsAt > 0 && Now() > _responseDelayEndsAt) ClearServerFaults();
+      if (MonotonicSeconds() > end) return false;
+      if (_responseDelayEndsAt > 0 && MonotonicSeconds() > _responseDelayEndsAt) ClearServerFaults();
       BeforeEachFrame();
       Rig->RunFrames(1, FRAME_SECONDS);
       for (auto* toast : SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>())
@@ -52,10 +52,10 @@ class CaptureRig : public ApplicationTest {
     return true;
   }
   void Wait(double seconds) {
-    const double end = Now() + seconds;
-    WaitUntil([&] { return Now() >= end; });
+    const double end = MonotonicSeconds() + seconds;
+    WaitUntil([&] { return MonotonicSeconds() >= end; });
   }
-  double Now() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
+  double MonotonicSeconds() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
 
   void ClearServerFaults() {
     _responseDelayEndsAt = 0;
@@ -73,15 +73,15 @@ class CaptureRig : public ApplicationTest {
       case 4: fault.Status = 500; [[fallthrough]];
       case 5:
         fault.DelaySeconds = 600;
-        _responseDelayEndsAt = Now() + Random.Between(5, 57);
+        _responseDelayEndsAt = MonotonicSeconds() + Random.Between(5, 57);
         break;
       case 6:  // a gateway reports a timeout, and the server saves the record later
-        fault = {.Path = path, .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1};
-        _responseDelayEndsAt = Now() + Random.Between(2, 50);
+        fault = {.Path = path, .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 600, .Times = 1};
+        _responseDelayEndsAt = MonotonicSeconds() + Random.Between(2, 50);
         break;
       default: return;
     }
-    Server.Fail(fault);
+    Server.AddFault(fault);
   }
   // Triggers the event and waits for this state.
   void TriggerEventAndWait(Event event, State state) {
@@ -98,7 +98,7 @@ class CaptureRig : public ApplicationTest {
  private:
   std::set<std::string> _shownToastTexts;  // since ClearShownToasts()
   int _startCount = 0;
-  // When WaitUntil() ends the delay of a response, on the clock of Now(). 0: no response is delayed.
+  // When WaitUntil() ends the delay of a response, on the clock of MonotonicSeconds(). 0: no response is delayed.
   double _responseDelayEndsAt = 0;
 };
 

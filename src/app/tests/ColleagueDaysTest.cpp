@@ -74,7 +74,9 @@ class ColleagueDayTest : public CaptureRig {
     std::string History;                                       // printed if a check fails
   };
 
-  void AddToHistory(Item& item, const std::string& event) { item.History += Format("\n{0:F1} s: {1}", Now(), event); }
+  void AddToHistory(Item& item, const std::string& event) {
+    item.History += Format("\n{0:F1} s: {1}", MonotonicSeconds(), event);
+  }
   std::string NewUniqueText() { return Format("{0} no. {1}", _dayName, ++_uniqueTextCount); }
   Item& RandomItem() { return _items[static_cast<std::size_t>(RandomBelow(static_cast<int>(_items.size())))]; }
 
@@ -87,7 +89,8 @@ class ColleagueDayTest : public CaptureRig {
   std::optional<TagViewModel> LoadTag(const Item& item) {
     const std::string searchPath = Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS_PATH,
                                           _siteOrigin.Latitude, _siteOrigin.Longitude);
-    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", searchPath).Body))
+    for (const TagViewModel& tag :
+         FromJson<std::vector<TagViewModel>>(Server.SendColleagueRequest("GET", searchPath).Body))
       if (tag.Id.Text() == item.Id) return tag;
     return {};
   }
@@ -109,7 +112,8 @@ class ColleagueDayTest : public CaptureRig {
       const auto tag = LoadTag(item);
       return tag ? Values(ValuesOf(*tag)) : Values();
     }
-    const auto reply = Server.Ask("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + item.Id);
+    const auto reply =
+        Server.SendColleagueRequest("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + item.Id);
     return reply.Status == 200 ? Values(ValuesOf(FromJson<PlacemarkFullDataViewModel>(reply.Body))) : Values();
   }
 
@@ -127,19 +131,20 @@ class ColleagueDayTest : public CaptureRig {
             _siteOrigin.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_siteOrigin.Latitude)), 0};
   }
   CompanyViewModel LoadCompany() {
-    return FromJson<CompanyViewModel>(Server.Ask("GET", "/api/companies/acme?teamSlug=north").Body);
+    return FromJson<CompanyViewModel>(Server.SendColleagueRequest("GET", "/api/companies/acme?teamSlug=north").Body);
   }
   void CreateObject() {
     if (_hydrantLayerId.empty())
       for (const auto& objectTemplate : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
-               Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
+               Server.SendColleagueRequest("GET", "/companies/acme/teams/north/placemarktemplates").Body))
         if (objectTemplate.FeatureLayerName == "Hydrant")
           _hydrantLayerId = objectTemplate.FeatureLayerConfigurationId.Text();
     const GeoCoordinate position = RandomPosition();
     const NewPlacemarkCreateViewModel request{
         std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}),
         {{"Serial", NewUniqueText()}}};
-    const auto reply = Server.Ask("POST", Format("{0}{1}/placemarks", LAYERS_PATH, _hydrantLayerId), ToJson(request));
+    const auto reply =
+        Server.SendColleagueRequest("POST", Format("{0}{1}/placemarks", LAYERS_PATH, _hydrantLayerId), ToJson(request));
     _items.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
     StoreInitialValues(_items.back());
   }
@@ -147,7 +152,7 @@ class ColleagueDayTest : public CaptureRig {
     TagCreateViewModel request;
     request.GeoLocation = RandomPosition();
     request.Comment = NewUniqueText();
-    const auto tag = FromJson<TagViewModel>(Server.Ask("POST", TAGS_PATH, ToJson(request)).Body);
+    const auto tag = FromJson<TagViewModel>(Server.SendColleagueRequest("POST", TAGS_PATH, ToJson(request)).Body);
     _items.push_back({.Id = tag.Id.Text(), .IsTag = true});
     StoreInitialValues(_items.back());
   }
@@ -156,7 +161,8 @@ class ColleagueDayTest : public CaptureRig {
     for (const auto& [name, value] : *savedValues) item.SentValues[name] = {{value, true}};
   }
   void Delete(const Item& item) {
-    item.IsTag ? Server.Ask("DELETE", UrlPathOf(item)) : Server.Ask("POST", UrlPathOf(item) + "/deletions", "{}");
+    item.IsTag ? Server.SendColleagueRequest("DELETE", UrlPathOf(item))
+               : Server.SendColleagueRequest("POST", UrlPathOf(item) + "/deletions", "{}");
   }
 
   // Changes or deletes the item as the colleague. Does nothing if it does not exist any more.
@@ -180,14 +186,14 @@ class ColleagueDayTest : public CaptureRig {
       changedTag.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
       changedTag.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
       changedTag.Comment = action > 3 ? NewUniqueText() : tag.Comment;
-      Server.Ask("PUT", path, ToJson(changedTag));
+      Server.SendColleagueRequest("PUT", path, ToJson(changedTag));
     } else if (action < 3) {
       const EditPositionViewModel request{
           std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
-      Server.Ask("POST", path + "/position", ToJson(request));
+      Server.SendColleagueRequest("POST", path + "/position", ToJson(request));
     } else {
       const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewUniqueText()}}};
-      Server.Ask("POST", path + "/attributes", ToJson(request));
+      Server.SendColleagueRequest("POST", path + "/attributes", ToJson(request));
     }
     const Values valuesAfter = LoadSavedValues(item);
     for (const auto& [name, value] : *valuesAfter)
@@ -203,11 +209,11 @@ class ColleagueDayTest : public CaptureRig {
   // Moves the user to this position, in metres east of the site's origin.
   void WalkTo(float east) {
     constexpr float STEP_LENGTH = 0.3f;  // metres per frame
-    TruePose pose = Phone->Walk->Now();
+    TruePose pose = Phone->Walk->CurrentPose();
     pose.HeadingDegrees = east < pose.Position.x ? -90 : 90;
     while (std::abs(pose.Position.x - east) > STEP_LENGTH) {
       pose.Position.x += east < pose.Position.x ? -STEP_LENGTH : STEP_LENGTH;
-      Phone->Walk->Place(pose);
+      Phone->Walk->PlacePhone(pose);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -249,7 +255,7 @@ class ColleagueDayTest : public CaptureRig {
         {TouchPhase::Began, startPixel},          {TouchPhase::Moved, startPixel + offset / 2.0f},
         {TouchPhase::Moved, startPixel + offset}, {TouchPhase::Ended, startPixel + offset}};
     for (const auto& [phase, pixel] : touches) {
-      Phone->Touches->Put(0, phase, pixel);
+      Phone->Touches->AddTouch(0, phase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -294,22 +300,22 @@ class ColleagueDayTest : public CaptureRig {
       if (isEditFormOpen()) {
         const bool isMoved = RandomBelow(3) == 0;
         const std::string newText = NewUniqueText();
-        const auto& attributeFields = *findInfoCard()->Placement->Attributes->FieldsContainer;
+        const auto& attributeFields = *findInfoCard()->ObjectForm->Attributes->FieldsContainer;
         isMoved ? TapAndDrag({0, 200})
                 : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newText);
         Wait(RandomBelow(10));
         const bool isChangeSaved = SendForm(
             item, isMoved ? "/position" : "/attributes?",
             [&] {
-              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->Placement);
+              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->ObjectForm);
             },
-            [&] { return findInfoCard() && findInfoCard()->Placement->Object().IsActive(); },
+            [&] { return findInfoCard() && findInfoCard()->ObjectForm->Object().IsActive(); },
             [&] { return !findInfoCard(); });
         isMoved ? AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved)
                 : AddSentValue(item, "Serial", newText, isChangeSaved);
       }
     }
-    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->Placement);
+    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->ObjectForm);
     Wait(1);
     if (findInfoCard()) findInfoCard()->CloseInfocardRequested.Invoke();
     EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << item.History;
@@ -414,7 +420,7 @@ class ColleagueDayTest : public CaptureRig {
       (*shownValues)[POSITION_KEY] =
           PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
-    EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
+    EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", MonotonicSeconds());
   }
 
   const GeoCoordinate _siteOrigin{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};

@@ -68,7 +68,7 @@ class RandomDay {
   std::string FindSceneError(float maxHorizontalError = MAX_HORIZONTAL_OBJECT_ERROR) const;
   // Checks what the application says about objects near the user, such as their depth. Returns a wrong statement, or an
   // empty text. Ignores errors that disappear within 25 s. Checks nothing until a receiver has corrected the heights.
-  std::string FindWrongStatement();
+  std::string FindWrongObjectInfo();
   // True if the scene uses the receiver's heights, and the receiver has been sending fixes for some seconds.
   bool AreHeightsMeasured() const;
   // True if tracking finds the ground only where the phone looks.
@@ -94,7 +94,7 @@ class RandomDay {
   bool IsSceneLoaded() const;  // and the application is in the state Scene
 
   double MonotonicSeconds() { return _rig.Clock().MonotonicSeconds(); }
-  TruePose PhonePose() const { return _phone->Walk->Now(); }
+  TruePose PhonePose() const { return _phone->Walk->CurrentPose(); }
   SimulatedPhone& Phone() { return *_phone; }
   MobileMainSceneManager& Main() { return *_main; }
   DemoServer& Server() { return _server; }

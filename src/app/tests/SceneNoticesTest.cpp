@@ -55,7 +55,7 @@ void ChangeGnssMode(RandomDay& day, GnssMode mode) {
 // The user returns to the receiver and takes it along. All warnings must disappear.
 void FetchReceiver(RandomDay& day) {
   day.WalkTo(3, 40);
-  day.Phone().Walk->LeaveReceivers(false);
+  day.Phone().Walk->SetReceiversLeftBehind(false);
   day.WalkTo(3, 50);
   day.Wait(3);
   EXPECT_EQ(ShownWarnings(), "");
@@ -90,10 +90,10 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   EXPECT_EQ(ShownWarnings(), "");
   day.Main().TriggerEvent(MainSceneEvent::HideMainMenuRequested);
   day.Wait(1);
-  day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "too_dark");
-  day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   day.Wait(1);
 
   day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
@@ -121,7 +121,7 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   day.Wait(5);
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   const auto adjustAfterOriginChange = [&](bool isConfirmed, float rotationDuringCall = 0) {
-    day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     TruePose pose = day.PhonePose();
     pose.HeadingDegrees += rotationDuringCall;
     day.MovePhoneTo(pose);
@@ -148,7 +148,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   RandomDay day;
   day.WaitForScene();
   EXPECT_EQ(ShownWarnings(), "");
-  day.Server().Fail({.Path = "inradius", .Status = 503});
+  day.Server().AddFault({.Path = "inradius", .Status = 503});
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
@@ -172,10 +172,10 @@ TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   day.WaitForScene();
   SingletonOf<IPlacemarkSelector>().SelectPlacemark(SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front());
   day.WaitFor("the card", [] { return FindComponent<MobileInfocardController>() != nullptr; });
-  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "tracking_lost");
-  day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
 }
@@ -183,7 +183,7 @@ TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
 TEST(SceneNotices, ShowsTwoWarningsAlternately) {
   RandomDay day;
   day.WaitForScene();
-  day.Server().Fail({.Path = "inradius", .Status = 503});
+  day.Server().AddFault({.Path = "inradius", .Status = 503});
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
@@ -203,7 +203,8 @@ TEST(SceneNotices, ShowsTwoWarningsAlternately) {
 // important ones.
 TEST(SceneNotices, GroundWarningHidesNoOtherWarning) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
-  for (const char* servicePath : {"/tiledata/", "/elevation/"}) day.Server().Fail({.Path = servicePath, .Status = 503});
+  for (const char* servicePath : {"/tiledata/", "/elevation/"})
+    day.Server().AddFault({.Path = servicePath, .Status = 503});
   day.WaitFor("the notice", [] { return ShownWarnings() == "ground_is_unknown"; });
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
   day.WaitFor("the other one", [] { return ShownWarnings().starts_with("scene_may_"); });
@@ -222,7 +223,7 @@ TEST(SceneNotices, AdvisesToFinishOpenForm) {
   day.TriggerEvent(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
   day.WaitFor("the templates", [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); });
   day.Wait(1);
-  TemplatesSelectionController& templateSelection = *FindComponent<DataCollectionMenuController>()->Selection;
+  TemplatesSelectionController& templateSelection = *FindComponent<DataCollectionMenuController>()->TemplateMenu;
   templateSelection.Header->ShowSearchInputfield();
   templateSelection.Header->SearchInput->SetText("Water main");
   day.Wait(1);
@@ -381,13 +382,13 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
     day.WaitForScene();
     day.WalkTo(3, 40);
     day.Wait(2);
-    day.Phone().Walk->LeaveReceivers(true);
+    day.Phone().Walk->SetReceiversLeftBehind(true);
     day.WalkTo(3, 60);
     day.Wait(15);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
     const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 0.3);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 0.3);
     EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
         << "new objects would be saved at the van";
 
@@ -407,8 +408,8 @@ TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.WaitForScene();
   day.WalkTo(3, 40);
-  day.Phone().Walk->LeaveReceivers(true);
-  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.Phone().Walk->SetReceiversLeftBehind(true);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   day.WalkTo(3, 60);
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
@@ -438,13 +439,13 @@ TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
     TruePose receiverPose = day.PhonePose();
     for (int i = 0; i < 15 * 20; ++i) {
       receiverPose.Position.z += 1.2f / 15;
-      day.Phone().Walk->CarryReceivers(receiverPose);
+      day.Phone().Walk->MoveReceiversTo(receiverPose);
       day.Wait(1.0 / 15);
     }
     day.Wait(10);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 1.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 1.5);
   }
 }
 
@@ -453,7 +454,7 @@ TEST(SceneNotices, TrackingJumpCausesNoReceiverWarning) {
   RandomDay day;
   day.WaitForScene();
   day.WalkTo(3, 40);
-  day.Phone().Ar->Jump({0, 0, 8});
+  day.Phone().Ar->JumpBy({0, 0, 8});
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "");
 }
@@ -463,12 +464,12 @@ TEST(SceneNotices, TrackingJumpKeepsUserPositionWithoutReceiver) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.WaitForScene();
   day.WalkTo(3, 40);
-  day.Phone().Walk->LeaveReceivers(true);
+  day.Phone().Walk->SetReceiversLeftBehind(true);
   day.WalkTo(3, 60);
-  day.Phone().Ar->Jump({0, 0, 0.4f});
+  day.Phone().Ar->JumpBy({0, 0, 0.4f});
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 0.3);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 0.3);
 }
 
 // Tracking has not noticed a drive, so the user is warned that the scene is in the wrong place. Then the user leaves
@@ -484,12 +485,12 @@ TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
     return ShownWarnings() == "scene_drifted_away: adjust_scene" ||
            ShownWarnings() == "scene_drifted_away: recalibrate_scene";
   });
-  day.Phone().Walk->LeaveReceivers(true);
+  day.Phone().Walk->SetReceiversLeftBehind(true);
   day.WalkTo(3, 60);
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "scene_drifted_away: recalibrate_scene");
   const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 0.3);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 0.3);
 }
 
 // The user returns to the receiver in the van while tracking is lost, drives on, and unlocks the phone at the next
@@ -500,17 +501,17 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
                  }});
   day.WaitForScene();
   day.WalkTo(3, 20);
-  day.Phone().Walk->LeaveReceivers(true);
+  day.Phone().Walk->SetReceiversLeftBehind(true);
   day.WalkTo(3, 40);
-  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   day.WalkTo(3, 20);
-  day.Phone().Walk->LeaveReceivers(false);
+  day.Phone().Walk->SetReceiversLeftBehind(false);
   day.WalkTo(3, 170);
   const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 1);  // the receiver has moved with the user
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 1);  // the receiver has moved with the user
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, trueLocation), 1);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 1);
 }
 
 // The scene has followed the receiver, so it is wrong for the user. The phone's own positions are too inaccurate to
@@ -518,7 +519,7 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
 TEST(SceneNotices, WarnsAfterSwitchToInaccuratePhonePositions) {
   RandomDay day({.ReceiverFlags = "", .LocationServiceTraits = "60 0.5 1"});
   day.WaitForScene();
-  day.Phone().Walk->LeaveReceivers(true);
+  day.Phone().Walk->SetReceiversLeftBehind(true);
   day.WalkTo(3, 40);
   day.Wait(3);
   ChangeGnssMode(day, GnssMode::Internal);
@@ -529,7 +530,7 @@ TEST(SceneNotices, WarnsAfterSwitchToInaccuratePhonePositions) {
 TEST(SceneNotices, WarnsIfReceiverSendsNothingDuringWalk) {
   RandomDay day;
   day.WaitForScene();
-  day.Phone().Walk->CoverSky(true);
+  day.Phone().Walk->SetSkyCovered(true);
   day.WalkTo(3, 40);
   EXPECT_EQ(ShownWarnings(), "");
   day.WalkTo(3, 70);
@@ -540,7 +541,7 @@ TEST(SceneNotices, WarnsIfReceiverSendsNothingDuringWalk) {
   ChangeGnssMode(day, GnssMode::ExternalOnly);
   day.WalkTo(3, 30);
   EXPECT_EQ(ShownWarnings(), "receiver_is_silent: find_other_receiver");
-  day.Phone().Walk->CoverSky(false);
+  day.Phone().Walk->SetSkyCovered(false);
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "");
 }

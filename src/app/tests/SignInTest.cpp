@@ -62,7 +62,7 @@ class SignInTest : public ApplicationTest {
   }
   // Makes all access tokens expire, and lets the server refuse to renew them. New sign-ins are still possible.
   void EndAllSignIns() {
-    Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+    Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
     Server.ExpireTokens();
   }
   static bool IsEditingNote() {
@@ -124,7 +124,7 @@ TEST_F(SignInTest, ClosingLinkScreenKeepsActiveTeam) {
             {COMPANY_MENU, SignInLink("companies", "unknown"), "/logos/"}};
   for (const auto& [openedScreen, link, failingPath] : cases) {
     SCOPED_TRACE(openedScreen);
-    Server.Fail({.Path = failingPath, .Status = 503});
+    Server.AddFault({.Path = failingPath, .Status = 503});
     const int requestCountBefore = RequestCount(failingPath);
     OpenLink(link);
     ASSERT_TRUE(
@@ -205,7 +205,7 @@ TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
 TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
-  Server.Fail({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
+  Server.AddFault({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
   Server.ExpireTokens();
   EXPECT_EQ(LoadSceneAndGetStatus(), 401);
   Rig->Wait(20);
@@ -214,7 +214,7 @@ TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
   Main->TriggerEvent(Event::ReportRequested);
   ASSERT_TRUE(WaitForState(State::Reporting));
-  Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+  Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
   Server.ExpireTokens();
   const auto loadingTask = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   RunCoroutine(loadingTask, SingletonOf<CompaniesManager>());
@@ -259,7 +259,7 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   SendNote();
   ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(signInEndedText) == 1 && IsEditingNote(); }));
 
-  Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
+  Server.AddFault({.Path = "signindevice", .Status = 503, .Times = 2});
   OpenLink(SignInLink("teams"));
   ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SignIn/signed_in_again")) == 1; }));
   EXPECT_EQ(RequestCount("signindevice"), 4);
@@ -304,13 +304,13 @@ TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
 TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
-  Server.Fail({.Path = "/inradius", .Status = 403, .Times = 2});  // by mistake: the user still has access
+  Server.AddFault({.Path = "/inradius", .Status = 403, .Times = 2});  // by mistake: the user still has access
   EXPECT_EQ(LoadSceneAndGetStatus(), 403);
   Rig->Wait(70);
   EXPECT_EQ(Main->CurrentState(), State::Scene);
 
   WriteNote("A leak");
-  Server.Move("demo", "acme/south");
+  Server.MoveIdentity("demo", "acme/south");
   RequestRecords();
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
@@ -320,8 +320,8 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
 
   Rig->Wait(61);
-  Server.Fail({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
-  Server.Move("demo", "acme/north");
+  Server.AddFault({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
+  Server.MoveIdentity("demo", "acme/north");
   RequestRecords();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/north"; }));
 }
@@ -330,7 +330,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
 TEST_F(SignInTest, ChoosingInaccessibleTeamOpensNewTeam) {
   Start(SignInLink("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
-  Server.Move("teams", "acme/field");
+  Server.MoveIdentity("teams", "acme/field");
   FindScreen(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
@@ -338,7 +338,7 @@ TEST_F(SignInTest, ChoosingInaccessibleTeamOpensNewTeam) {
 TEST_F(SignInTest, SendsNoRequestsAfterSignOut) {
   Start(SignInLink("companies"));
   ASSERT_TRUE(WaitForPlacemarks());
-  Server.Fail({.Path = "borough", .Status = 500});
+  Server.AddFault({.Path = "borough", .Status = 500});
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(WaitForState(State::Authentication));
   Rig->Wait(20);
@@ -358,7 +358,7 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
     const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
   for (const auto& [unlockResult, expectedTeam] : cases) {
-    Phone->Credential->Answer(unlockResult);
+    Phone->Credential->SetAnswer(unlockResult);
     ChooseLastTeam();
     Rig->Wait(5);
     EXPECT_EQ(ActiveTeam(), expectedTeam);
@@ -379,7 +379,7 @@ class RoughDayTest : public SignInTest {
     _requestedTeams.clear();
     _signInLinkTeams.clear();
     _fallbackTeams.clear();
-    Server.Move("demo", _demoUserTeam = "acme/north");
+    Server.MoveIdentity("demo", _demoUserTeam = "acme/north");
     Restart(_random.TossCoin());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
       DoRandomAction();
@@ -387,7 +387,7 @@ class RoughDayTest : public SignInTest {
       EXPECT_TRUE(!_isNoteFormOpen || Main->CurrentState() == State::Reporting);
     }
     Server.ClearFaults();
-    Phone->System->SetNetwork(true);
+    Phone->System->SetNetworkReachable(true);
     if (_isNoteFormOpen) CloseNoteForm();
     GoToSceneOrMap();
     EXPECT_TRUE(HasAccessTo(ActiveTeam()));
@@ -453,8 +453,8 @@ class RoughDayTest : public SignInTest {
     switch (RandomBelow(17)) {
       case 0:
       case 1: return OpenLink(RandomLink());
-      case 2: return Phone->System->SetNetwork(_random.TossCoin());
-      case 3: return Server.Fail(RandomFault());
+      case 2: return Phone->System->SetNetworkReachable(_random.TossCoin());
+      case 3: return Server.AddFault(RandomFault());
       case 4: return Server.ClearFaults();
       case 5: return Server.ExpireTokens();
       case 6: return Restart(RandomBelow(3) == 0);
@@ -472,7 +472,7 @@ class RoughDayTest : public SignInTest {
         return RequestRecords();
       case 12:
         _fallbackTeams.insert(_demoUserTeam = _random.OneOf<std::string>({"acme/north", "acme/south"}));
-        Server.Move("demo", _demoUserTeam);
+        Server.MoveIdentity("demo", _demoUserTeam);
         return RequestRecords();
       case 13:
       case 14: return EndSignInWhileFormIsOpen();
@@ -514,8 +514,8 @@ class RoughDayTest : public SignInTest {
         .Times = 1 + RandomBelow(5)};
     const int faultKind = RandomBelow(8);
     if (faultKind == 0) fault.DelaySeconds = 600;
-    if (faultKind == 1) fault.IsCut = true;
-    if (faultKind == 2) fault.IsGarbled = true;
+    if (faultKind == 1) fault.IsResponseCut = true;
+    if (faultKind == 2) fault.IsResponseGarbled = true;
     if (faultKind == 3) fault.IsResponseLost = true;
     if (faultKind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
     return fault;

@@ -16,15 +16,15 @@ namespace plom {
 
 struct PhoneSetup {
   // Path of the scenario, which describes the street, the sensors and the walk.
-  std::filesystem::path Site = ResourceFolder().parent_path() / "scenarios/site.scenario";
-  std::filesystem::path Data;  // folder for the files that the phone stores
-  std::string Link;            // opens the application; empty: it starts without a link
-  SensorModel::Antenna Antenna;
+  std::filesystem::path ScenarioPath = ResourceFolder().parent_path() / "scenarios/site.scenario";
+  std::filesystem::path DataFolder;  // folder for the files that the phone stores
+  std::string StartLink;             // opens the application; empty: it starts without a link
+  SensorModel::Antenna AntennaOffset;
   bool IsCalibrationUnattended = true;
 };
 
 // Makes the application use these servers. Also loads its localised texts and sets the screen size.
-inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer& timeServer) {
+inline void PrepareApplication(const DemoServer& server, const SimulatedTimeServer& timeServer) {
   AppSettings& settings = AppSettings::Instance();
   settings.ReplaceBackendServer(server.Url());
   settings.NetworkTimeHost = "127.0.0.1";
@@ -35,8 +35,8 @@ inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer&
 
 // Creates a new phone in `phone`, and builds the application on it.
 inline void StartApplication(TestRig& rig, std::unique_ptr<SimulatedPhone>& phone, const PhoneSetup& setup) {
-  phone = std::make_unique<SimulatedPhone>(Scenario(setup.Site), setup.Data, setup.Link, false);
-  SimulatedPositioning::AddTo(*phone, setup.Antenna);
+  phone = std::make_unique<SimulatedPhone>(Scenario(setup.ScenarioPath), setup.DataFolder, setup.StartLink, false);
+  SimulatedPositioning::AddTo(*phone, setup.AntennaOffset);
   phone->Install(false);
   ResetLastTap();
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&phone] { phone->Update(); }, .HandleInput = HandleTouches});

@@ -19,7 +19,7 @@ bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const
   return glm::dot(difference, difference) < OFFSET_TOLERANCE_SQUARED && AntennaPlacement == other.AntennaPlacement;
 }
 
-std::optional<float> ApplicationOptions::HeightOnPole() const {
+std::optional<float> ApplicationOptions::PhoneHeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
   constexpr float MIN_PLAUSIBLE_HEIGHT = 0.3f;  // metres; if the pole or the phone is lower, no height was entered
   const float phoneHeight =

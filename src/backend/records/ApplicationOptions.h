@@ -129,7 +129,7 @@ struct ApplicationOptions {
 
   // Returns the phone's height above the ground in metres if the phone and the receiver are mounted on a pole that
   // stands on the ground. Absent if no pole is used, or if the entered height is implausible.
-  std::optional<float> HeightOnPole() const;
+  std::optional<float> PhoneHeightOnPole() const;
   // Compares all options. Differences of less than 10 × 2^-24 m between the surface offsets are ignored.
   bool operator==(const ApplicationOptions& other) const;
 };

@@ -4,8 +4,8 @@
 
 namespace plom {
 
-std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr>& records,
-                                                  const std::vector<PlacemarkPtr>& others) {
+std::vector<std::optional<std::size_t>> FindEqualRecords(const std::vector<PlacemarkPtr>& records,
+                                                         const std::vector<PlacemarkPtr>& others) {
   std::vector<std::optional<std::size_t>> equalIndices(records.size());
   if (std::ranges::none_of(records, [](const PlacemarkPtr& record) { return record != nullptr; })) return equalIndices;
   std::unordered_multimap<std::string, std::size_t> indicesByJson;

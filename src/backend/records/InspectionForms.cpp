@@ -4,7 +4,7 @@ namespace plom {
 
 FormFieldPtr JsonConverter<FormFieldPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const std::string type = value.Required("type").AsText();
+  const std::string type = value.RequiredMember("type").AsText();
   if (EqualsIgnoreCase(type, "ButtonsGroup")) return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
   if (EqualsIgnoreCase(type, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
   if (EqualsIgnoreCase(type, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());

@@ -4,14 +4,14 @@ namespace plom {
 
 GeometryPtr JsonConverter<GeometryPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const JsonValue type = value.Required("GeometryType");
+  const JsonValue type = value.RequiredMember("GeometryType");
   switch (static_cast<GeometryType>(type.AsInteger())) {
     case GeometryType::Point: return std::make_shared<PointGeometry>(value.As<PointGeometry>());
     case GeometryType::Line: return std::make_shared<LineGeometry>(value.As<LineGeometry>());
     case GeometryType::Polygon: return std::make_shared<PolygonGeometry>(value.As<PolygonGeometry>());
     case GeometryType::MultiGeometry: {
       auto multiGeometry = std::make_shared<MultiGeometry>();
-      ReadJson(value.Required("Geometries"), multiGeometry->Geometries);
+      ReadJson(value.RequiredMember("Geometries"), multiGeometry->Geometries);
       return multiGeometry;
     }
     default: throw JsonError("Unsupported type of geometry " + type.AsText());

@@ -9,7 +9,7 @@ ObjectTypeDataPtr ReadAs(const JsonValue& value) {
 }
 
 ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
-  switch (value.Required("PointSubtype").As<PointSubtype>()) {
+  switch (value.RequiredMember("PointSubtype").As<PointSubtype>()) {
     case PointSubtype::Object: return ReadAs<ObjectPointDataViewModel>(value);
     case PointSubtype::Manhole: return ReadAs<ManholePointDataViewModel>(value);
     case PointSubtype::Custom: return ReadAs<CustomPointDataViewModel>(value);
@@ -19,7 +19,7 @@ ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
 
 // Reads lines with an unknown subtype, which newer servers may send, as plain lines.
 ObjectTypeDataPtr ReadLine(const JsonValue& value) {
-  switch (value.Required("LineSubtype").As<LineSubtype>()) {
+  switch (value.RequiredMember("LineSubtype").As<LineSubtype>()) {
     case LineSubtype::Pipe: return ReadAs<PipeLineDataViewModel>(value);
     default: return ReadAs<PlainLineDataViewModel>(value);
   }
@@ -55,7 +55,7 @@ bool ObjectTypeDataViewModel::IsLineOfType(LineSubtype subtype) const {
 
 ObjectTypeDataPtr JsonConverter<ObjectTypeDataPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  switch (value.Required("ObjectType").As<ObjectType>()) {
+  switch (value.RequiredMember("ObjectType").As<ObjectType>()) {
     case ObjectType::Point: return ReadPoint(value);
     case ObjectType::Line: return ReadLine(value);
     case ObjectType::Area: return ReadAs<AreaDataViewModel>(value);

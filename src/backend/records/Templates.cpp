@@ -26,7 +26,7 @@ std::shared_ptr<PolygonGeometry> PolygonDto::ToPolygonGeometry(const std::vector
 
 GeometryDtoPtr JsonConverter<GeometryDtoPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  switch (value.Required("GeometryTypeSerializable").As<TemplateGeometryType>()) {
+  switch (value.RequiredMember("GeometryTypeSerializable").As<TemplateGeometryType>()) {
     case TemplateGeometryType::Point: return std::make_shared<PointDto>(value.As<PointDto>());
     case TemplateGeometryType::Line: return std::make_shared<LineDto>(value.As<LineDto>());
     case TemplateGeometryType::Polygon: return std::make_shared<PolygonDto>(value.As<PolygonDto>());

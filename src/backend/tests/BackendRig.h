@@ -162,7 +162,7 @@ class BackendTest : public ::testing::Test {
     return Run(std::move(routine)).Result();
   }
   // Returns the message of the routine's failure; empty if it succeeds.
-  std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
+  std::string ExceptionMessageOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
 
   template <class T>
   const Async<T>& RunUntilFinished(const Async<T>& operation) {

@@ -99,7 +99,7 @@ TEST_F(BoxSearchTest, KeepsOtherResultsIfQuarterFails) {
     EXPECT_EQ(static_cast<bool>(Search.Failure()), doesRequestFail);
   }
   Service.StatusFor = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
-  EXPECT_EQ(FailureOf(Search.Find(BoxRequest)), "no response");
+  EXPECT_EQ(ExceptionMessageOf(Search.Find(BoxRequest)), "no response");
 }
 
 }  // namespace

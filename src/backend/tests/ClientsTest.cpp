@@ -209,7 +209,7 @@ TEST_F(ClientsTest, MissingArgumentsFailWithoutRequest) {
       {BingApiClient("k", Session).GetElevationDataForBBox(0, 0, 1, 1, 32, ElevationType::Ellipsoidal),
        "Bing maps don't support grids bigger than 31x31: gridSize"},
       {ApiClient(Session).GetLocationFromWifiPoints({}), "List of points could not be null or empty"}};
-  for (const auto& [call, message] : cases) EXPECT_EQ(FailureOf(call), message);
+  for (const auto& [call, message] : cases) EXPECT_EQ(ExceptionMessageOf(call), message);
   EXPECT_TRUE(Server.TakeRequests().empty());
   EXPECT_THROW(TagsApiClient("", Session), std::invalid_argument);
   EXPECT_THROW(TagsApiClient(Server.Url(), nullptr), std::invalid_argument);
@@ -223,7 +223,7 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
   const auto grid = ResultOf(elevationClient.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
   EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
   Server.SetResponse(200, R"({"resourceSets":[]})");
-  EXPECT_NE(FailureOf(elevationClient.GetGeoidUndulationAtPoint({})), "");
+  EXPECT_NE(ExceptionMessageOf(elevationClient.GetGeoidUndulationAtPoint({})), "");
 
   Server.SetResponse(
       200,
@@ -233,14 +233,14 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
   EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
   Server.SetResponse(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
   const auto image = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
-  EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
+  EXPECT_EQ(FormatIsoTime(image.Date).substr(0, 7), "2019-07");
 
   Server.SetResponse(200, R"({"location":{"lat":1.5,"lng":-2}})");
   const auto detectedLocation = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
   EXPECT_EQ(detectedLocation.Coordinate, GeoCoordinate(1.5, -2));
   EXPECT_EQ(detectedLocation.Accuracy, 0);
   Server.SetResponse(200, R"({"accuracy":5})");
-  EXPECT_NE(FailureOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}})), "");
+  EXPECT_NE(ExceptionMessageOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}})), "");
 
   Server.SetResponse(200, "0.02");
   EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
@@ -252,7 +252,8 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
   EXPECT_EQ(ResultOf<std::vector<CompanyPtr>>(CompaniesApiClient(Server.Url(), Session).GetCompanies()).size(), 1u);
   for (const char* height : {"-9999", "-999", "null"}) {
     Server.SetResponse(200, Format(R"({{"Data":{0}}})", height));
-    EXPECT_NE(FailureOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})), "")
+    EXPECT_NE(ExceptionMessageOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})),
+              "")
         << height;
   }
   // An empty response is a failure. It must not be read as a height of 0 m, a file without a URL or an empty search
@@ -263,10 +264,10 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
              GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
              MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
              CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
-      EXPECT_NE(FailureOf(call), "");
+      EXPECT_NE(ExceptionMessageOf(call), "");
   }
   Server.SetResponse(500, "image");
-  EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
+  EXPECT_NE(ExceptionMessageOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }
 
 TEST_F(ClientsTest, SearchesSkipInvalidPlacemarks) {
@@ -286,7 +287,7 @@ TEST_F(ClientsTest, SearchesSkipInvalidPlacemarks) {
   EXPECT_EQ(Rig.LogCount("Get 3 placemarks in radius with data size Base"), 1);
 
   Server.SetResponse(200, R"({"PlacemarkBaseDataList":{}})");
-  EXPECT_EQ(FailureOf(companiesClient.GetPlacemarksInBBox("acme", "north", {})),
+  EXPECT_EQ(ExceptionMessageOf(companiesClient.GetPlacemarksInBBox("acme", "north", {})),
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
@@ -327,7 +328,7 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
   EXPECT_THROW(uploadStreamedFile().Result(), std::runtime_error);
 
   Server.SetResponse(200, R"("")");  // a response with an empty URL
-  EXPECT_EQ(FailureOf(mediaClient.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
+  EXPECT_EQ(ExceptionMessageOf(mediaClient.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
             "The media service returned no address.");
   EXPECT_THROW(RunUntilFinished(mediaClient.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
   Server.TakeRequests();
@@ -429,11 +430,11 @@ TEST_F(ClientsTest, DecodesTerrainTilesAndRejectsInvalidOnes) {
   int failureCount = 0;
   for (const auto& [description, bytes] : invalidBlobs) {
     blob = bytes;
-    EXPECT_NE(FailureOf(loadTile()), "") << description;
+    EXPECT_NE(ExceptionMessageOf(loadTile()), "") << description;
     EXPECT_EQ(Rig.LogCount("Convert lerc to EllipsoidData failed, "), ++failureCount) << description;
   }
   blob = EncodeBlob(64, 65);
-  EXPECT_NE(FailureOf(loadTile()), "");
+  EXPECT_NE(ExceptionMessageOf(loadTile()), "");
   EXPECT_EQ(Rig.LogCount("actual rows number is 65, columns number is 64"), 1);
 }
 

@@ -33,7 +33,7 @@ class PipelineTest : public BackendTest {
     HttpRequest request;
     request.Url = Server.Url() + "/data";
     switch (sender) {
-      case Sender::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
+      case Sender::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.UrlTemplate = "data"}))->Status;
       case Sender::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
       case Sender::HttpWithRetry:
         return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
@@ -247,8 +247,8 @@ TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
   for (const char* response : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(response);
     Server.SetResponse(200, response);
-    EXPECT_TRUE(MayBeStored(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
-    EXPECT_FALSE(MayBeStored(Run(client.Read<double>({.Resource = "data"})).Exception()));
+    EXPECT_TRUE(MayHaveStoredRecord(Run(client.Read<double>({.Method = "POST", .UrlTemplate = "data"})).Exception()));
+    EXPECT_FALSE(MayHaveStoredRecord(Run(client.Read<double>({.UrlTemplate = "data"})).Exception()));
   }
 }
 
@@ -256,7 +256,7 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.SetResponse(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identityClient(Server.Url(), Session);
   const std::string failure =
-      FailureOf(identityClient.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
+      ExceptionMessageOf(identityClient.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
   EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
   const auto renewalOperation = identityClient.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
   try {
@@ -269,14 +269,15 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.SetResponse(500, "broken");
   SignIn("secret-token", "secret-shared");
   const RestClient client(Server.Url(), Session, {{"key", "secret-key"}});
-  EXPECT_NE(FailureOf(client.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
+  EXPECT_NE(ExceptionMessageOf(
+                client.Send({.UrlTemplate = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
             "");
   HttpRequest request;
   request.Url =
       Server.Url() +
       "/find?input=x&key=secret-key&Sig=secret-signature&subscription-key=secret-too&access_token=secret-access&"
       "X-Credential=secret-credential";
-  EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
+  EXPECT_NE(ExceptionMessageOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
   EXPECT_EQ(Rig.LogCount("secret"), 0);
@@ -294,7 +295,8 @@ TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
   Server.SetResponse(500, "broken");
   const RestClient client(Server.Url(), Session);
   const auto sendFailingRequest = [&](double latitude) {
-    EXPECT_NE(FailureOf(client.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
+    EXPECT_NE(ExceptionMessageOf(
+                  client.Send({.UrlTemplate = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
               "");
   };
   for (int i = 0; i < 5; ++i) sendFailingRequest(45 + i * 1e-5);
@@ -312,7 +314,7 @@ TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   Server.SetResponse(500, page);
   std::string loggedText;
   const auto logListener = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
-  const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
+  const std::string failure = ExceptionMessageOf(RestClient(Server.Url(), Session).Send({}));
   EXPECT_NE(failure.find(page), std::string::npos);
   EXPECT_NE(loggedText.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "),
             std::string::npos);
@@ -332,7 +334,7 @@ TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
   const RestClient unreachableClient("http://127.0.0.1:1", Session);
   for (int i = 0; i < REQUEST_COUNT; ++i) {
     const RestClient& client = i % 5 == 4 ? unreachableClient : reachableClient;
-    tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
+    tasks.emplace_back(client.Read<int>({.UrlTemplate = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
     tasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
     RunCoroutine(tasks.back(), *Host);
   }
@@ -445,7 +447,7 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   SilentServer silentServer;
   for (const char* method : {"GET", "POST"}) {
     auto routineHandle = RunCoroutine(
-        AsTask(RestClient("http://" + silentServer.Address, Session).Send({.Method = method, .Resource = "data"})),
+        AsTask(RestClient("http://" + silentServer.Address, Session).Send({.Method = method, .UrlTemplate = "data"})),
         *Host);
     const int connection = silentServer.Accept();
     std::string request(4096, '\0');

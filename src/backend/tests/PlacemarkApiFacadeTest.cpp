@@ -32,7 +32,7 @@ TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 
   for (const auto& [secondsAgo, isOutOfDate] : {std::pair(0, false), {2999, false}, {3000, true}, {-1, true}})
-    EXPECT_EQ(PlacemarkApiFacade::IsOutOfDate(
+    EXPECT_EQ(PlacemarkApiFacade::IsRecordOutOfDate(
                   {CurrentClock().MonotonicSeconds(), AddSeconds(CurrentClock().UtcNow(), -secondsAgo)}),
               isOutOfDate)
         << secondsAgo;
@@ -86,9 +86,9 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   EXPECT_EQ(Server.TakeRequests().size(), 4u);
 
   Server.SetResponse(403);
-  EXPECT_NE(FailureOf(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})), "");
+  EXPECT_NE(ExceptionMessageOf(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})), "");
   EXPECT_EQ(GetRecord("v1")->DynamicProperties.size(), 1u);
-  EXPECT_NE(FailureOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
+  EXPECT_NE(ExceptionMessageOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
   Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(GetRecord("v1")->Latitude, 5);  // loaded from the server again
 
@@ -122,7 +122,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
 // After a gateway timeout, the server may still store the change for two minutes, so its record is not cached.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
-  EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
+  EXPECT_TRUE(MayHaveStoredRecord(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
   Server.SetResponse(200, R"({"Id":"v1","Latitude":1})");
   EXPECT_EQ(GetRecord("v1")->Latitude, 1);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
@@ -166,9 +166,9 @@ TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
   EXPECT_NE(ResultOf(loadImage("/b")), image);
   EXPECT_EQ(Server.TakeRequests().size(), 2u);
   Server.SetResponse(404);
-  EXPECT_NE(FailureOf(loadImage("/c")), "");
+  EXPECT_NE(ExceptionMessageOf(loadImage("/c")), "");
   Server.SetResponse(200, "no image");
-  EXPECT_NE(FailureOf(loadImage("/c")), "");
+  EXPECT_NE(ExceptionMessageOf(loadImage("/c")), "");
 }
 
 TEST_F(PlacemarkApiFacadeTest, RemovesLeastRecentlyUsedImages) {

@@ -30,15 +30,15 @@ class SendingTest : public BackendTest {
   }
   void Submit(const std::string& content, bool waitsWithoutTimeout = false) {
     IsFormOpen = false;
-    Submitter.Send({.Begin =
+    Submitter.Send({.SendRequests =
                         [this, content] {
                           SentContents.push_back(content);
                           return Submitter.ReportOutcomeOf(WaitForResponse(&NextResponse), "stored", "refused");
                         },
                     .OnStored = [this] { ++StoredCount; },
                     .ReopenForm = [this] { IsFormOpen = true; },
-                    .OnStale = [this] { ++StaleCount; },
-                    .WaitsForResponse = waitsWithoutTimeout});
+                    .ReloadRecord = [this] { ++StaleCount; },
+                    .WaitsWithoutTimeout = waitsWithoutTimeout});
   }
   enum class Response { Pending, Stored, Refused, Unknown, Deleted };
   static Routine WaitForResponse(Response* response) {
@@ -110,7 +110,7 @@ TEST_F(SendingTest, SendsNewestPendingSubmissionAfterResponse) {
   }
   Submit("A");
   Submit("B");
-  Submitter.CancelPending();
+  Submitter.CancelPendingSubmission();
   Respond(Response::Refused);
   EXPECT_TRUE(IsFormOpen);
   EXPECT_THAT(TakeToasts(), ElementsAre("refused"));

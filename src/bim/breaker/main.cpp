@@ -142,7 +142,7 @@ int main(int argumentCount, char** arguments) {
   const auto integerArgument = [&](int index, std::int64_t defaultValue) {
     return argumentCount > index ? ParseInteger(arguments[index]).value_or(defaultValue) : defaultValue;
   };
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const std::vector<Sample> samples = CreateSamples();
   for (const Sample& sample : samples)
     if (!IsModelAccepted(sample, sample.Mesh)) {

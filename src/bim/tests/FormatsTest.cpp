@@ -69,7 +69,7 @@ void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, 
 }
 
 TexturePtr MainTextureOf(const MaterialDescription& description) {
-  return description.Map(TextureMapType::Main).Picture;
+  return description.Map(TextureMapType::Main).Texture;
 }
 
 class CompressedHall : public testing::TestWithParam<GlbWriter::Packing> {};
@@ -309,7 +309,7 @@ std::string TexturedTriangle(const std::string& material, const std::string& mor
   for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, coordinates);
   for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
   Image image(2, 2, WHITE);
-  image.Set(0, 0, {1, 0, 0, 0.25f});
+  image.SetPixel(0, 0, {1, 0, 0, 0.25f});
   const std::string png = EncodePng(image);
   return SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0,"TEXCOORD_0":1,)"
                   R"("COLOR_0":2},"material":0}]}],"materials":[)" +
@@ -330,7 +330,7 @@ ConvertedMesh ConvertSingleMesh(const std::string& glb) {
 }
 
 TEST(Formats, ModelIsShownWithoutInvalidTextures) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   for (const char* textureIndex : {"1", "2", "7"}) {  // an unsupported format, a missing image, a missing texture
     const std::string material =
         Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", textureIndex);
@@ -339,7 +339,7 @@ TEST(Formats, ModelIsShownWithoutInvalidTextures) {
     EXPECT_NE(mesh.Shape, nullptr);
     EXPECT_EQ(MainTextureOf(mesh.SubmeshMaterials.at(0)), nullptr) << textureIndex;
   }
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 // Calculates texture coordinates like the shader.
@@ -585,7 +585,7 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
 // ---- surfaces ----
 
 TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   GlbWriter writer;
   std::string primitive = writer.AddMesh(CreateTriangle());
   const int secondCoordinateSet = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
@@ -597,12 +597,12 @@ TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
       R"("emissiveTexture":{{"index":0,"extensions":{{"KHR_texture_transform":{{"texCoord":1}}}}}}}}],)"
       R"("textures":[{{"source":0}}],"images":[{{"bufferView":{1}}}])",
       primitive, imageView)));
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
   EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
   const MaterialDescription& description = part.SubmeshMaterials.at(0);
-  EXPECT_TRUE(description.Map(TextureMapType::Main).Picture);
-  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Picture);  // left out, as it uses other coordinates
-  EXPECT_TRUE(description.Map(TextureMapType::Emissive).Picture);
+  EXPECT_TRUE(description.Map(TextureMapType::Main).Texture);
+  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Texture);  // left out, as it uses other coordinates
+  EXPECT_TRUE(description.Map(TextureMapType::Emissive).Texture);
 }
 
 TEST(Formats, UnlitSurfaceIsNotMetallic) {
@@ -618,14 +618,14 @@ TEST(Formats, OnlyBlendedSurfacesAreTransparent) {
       R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
   const auto opaqueMesh = ConvertSingleMesh(TexturedTriangle(materialStart + "}", "", 0.5f));
   EXPECT_EQ(opaqueMesh.SubmeshMaterials.at(0).Tint.A, 1);
-  EXPECT_EQ(MainTextureOf(opaqueMesh.SubmeshMaterials[0])->Pixels().At(0, 0).A, 1);
+  EXPECT_EQ(MainTextureOf(opaqueMesh.SubmeshMaterials[0])->Pixels().PixelAt(0, 0).A, 1);
   EXPECT_TRUE(opaqueMesh.Shape->IsOpaque());
   EXPECT_FALSE(opaqueMesh.SubmeshMaterials[0].IsTransparent);
 
   const auto transparentMesh =
       ConvertSingleMesh(TexturedTriangle(materialStart + R"(,"alphaMode":"BLEND"})", "", 0.5f));
   EXPECT_EQ(transparentMesh.SubmeshMaterials.at(0).Tint.A, 0.5f);
-  EXPECT_LT(MainTextureOf(transparentMesh.SubmeshMaterials[0])->Pixels().At(0, 0).A, 0.3f);
+  EXPECT_LT(MainTextureOf(transparentMesh.SubmeshMaterials[0])->Pixels().PixelAt(0, 0).A, 0.3f);
   EXPECT_TRUE(transparentMesh.SubmeshMaterials[0].IsTransparent);
 
   // One of the two triangles is glass. It must be drawn after the opaque triangle.
@@ -686,7 +686,7 @@ TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
 }
 
 TEST(Formats, TexturesInOtherFilesAreIgnored) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const std::string material =
       R"(,"materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}}],"textures":[{"source":0}],)"
       R"("images":[{"uri":"file:///sdcard/secret.png"}])";
@@ -695,12 +695,12 @@ TEST(Formats, TexturesInOtherFilesAreIgnored) {
   const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(description));
   EXPECT_EQ(MainTextureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
   Image image(64, 32, BLACK);
-  image.Set(16, 16, WHITE);
+  image.SetPixel(16, 16, WHITE);
   const auto encodedImage = ToBytesPtr(EncodePng(image));
   const auto nodeTexture = std::make_shared<NodeTexture>(encodedImage);
   NodeTexture& texture = *nodeTexture;
@@ -719,7 +719,7 @@ TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
   }
   EXPECT_EQ(texture.TextureOfRegion(cases[0].TextureRegion), texture.FullTexture());
   EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion), texture.TextureOfRegion(cases[2].TextureRegion));
-  EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion)->Pixels().At(0, 0), WHITE);
+  EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion)->Pixels().PixelAt(0, 0), WHITE);
   // This region is created 100 times, but counts only once for the maximum size of all regions.
   for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.TextureOfRegion({0, 0, 0.75f, 1}));
   EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);

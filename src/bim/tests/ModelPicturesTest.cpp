@@ -79,7 +79,7 @@ TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
   PrepareAllTextures(modelTextures, {damagedTexture});
   EXPECT_TRUE(modelTextures.IsReady(damagedTexture));
-  EXPECT_EQ(damagedTexture->Pixels().At(0, 0), WHITE);
+  EXPECT_EQ(damagedTexture->Pixels().PixelAt(0, 0), WHITE);
   EXPECT_EQ(Rig.LogCount("It is damaged."), 1);
 }
 
@@ -87,12 +87,12 @@ TEST_F(ModelPicturesTest, TexturesAreFreedWithTheirModel) {
   BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   MaterialDescription description;
   std::vector<std::weak_ptr<Texture>> weakTextures;
-  for (TextureMap& map : description.Maps) {
-    map.Picture = CreateTexture(4, 4);
-    weakTextures.push_back(map.Picture);
+  for (TextureMap& map : description.TextureMaps) {
+    map.Texture = CreateTexture(4, 4);
+    weakTextures.push_back(map.Texture);
   }
   EXPECT_EQ(materialsManager.GetMaterialForModel({}, description)->GetTexture("_BumpMap"),
-            description.Map(TextureMapType::Bump).Picture);
+            description.Map(TextureMapType::Bump).Texture);
   description = {};
   for (const auto& texture : weakTextures) EXPECT_TRUE(texture.expired());
 }
@@ -114,7 +114,7 @@ class DrawnPicturesTest : public testing::Test {
     constexpr int IMAGE_SIDE = 64;
     Image boardImage(IMAGE_SIDE, IMAGE_SIDE, {0, 0, 1, 1});
     for (int i = 0; i < IMAGE_SIDE * IMAGE_SIDE / 4; ++i)
-      boardImage.Set(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
+      boardImage.SetPixel(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
     const std::string mesh = writer.AddMesh(boardMesh);
     const std::string file = writer.File(
@@ -171,7 +171,7 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
     std::string redFields;
     for (int row = 5; row >= 0; --row)
       for (int column = 0; column < 6; ++column) {
-        const Colour colour = image.At(25 + 50 * column, 25 + 50 * row);
+        const Colour colour = image.PixelAt(25 + 50 * column, 25 + 50 * row);
         redFields += colour.R > colour.B ? '1' : '0';
       }
     EXPECT_EQ(redFields, expectedRedFields) << samplers << transform;
@@ -184,7 +184,7 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   const auto parts = GlbModelConverter().CreateConversions({}, {file, nullptr}).at(0)();
   ModelTextures modelTextures;
   const auto isReady = [&](const ConvertedMesh& part) {
-    return modelTextures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);
+    return modelTextures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Texture);
   };
   ASSERT_TRUE(Rig.RunUntil([&] {
     modelTextures.PrepareNextTextures();

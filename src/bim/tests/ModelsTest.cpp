@@ -43,10 +43,10 @@ TEST_F(ModelsClientTest, RequestsSourcesNodesAndElements) {
             "/api/bim/acme/teams/north/nodes/" + PercentEncode(id) + "/elements/a%2Fb%20c?api-version=14.3");
   EXPECT_EQ(unknownElement.Id, "a/b c");
   EXPECT_TRUE(unknownElement.Attributes.empty());
-  Server.Fail({.Path = "/elements/", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/elements/", .Status = 500, .Times = 1});
   EXPECT_TRUE(Run(Client.GetElementData("acme", "north", id, "404")).IsFaulted());
 
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(ExceptionMessageOf([&] {
               WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 1, {})).Result();
             }),
             "At least one 'sceneLayers' required");
@@ -90,17 +90,18 @@ TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
   EXPECT_EQ(reportedRatios.back(), 1);
   EXPECT_TRUE(std::ranges::is_sorted(reportedRatios));
 
-  Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 1});
+  Server.AddFault({.Path = "/resource/", .IsResponseCut = true, .Times = 1});
   EXPECT_TRUE(WaitUntilDone(downloadMesh()).Result()->starts_with("glTF"));
   EXPECT_EQ(Rig.LogCount("(1 left)"), 1);
-  Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 2});
-  EXPECT_EQ(FailureOf([&] { WaitUntilDone(downloadMesh()).Result(); }), "Connection timed out. Retry attempts exceed.");
+  Server.AddFault({.Path = "/resource/", .IsResponseCut = true, .Times = 2});
+  EXPECT_EQ(ExceptionMessageOf([&] { WaitUntilDone(downloadMesh()).Result(); }),
+            "Connection timed out. Retry attempts exceed.");
 
-  const int requestCountBefore = Requested("/resource/");
-  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // its body must not be returned as a mesh
+  const int requestCountBefore = RequestCount("/resource/");
+  Server.AddFault({.Path = "/resource/", .Status = 503, .Times = 1});  // its body must not be returned as a mesh
   EXPECT_THROW(WaitUntilDone(downloadMesh()).Result(), RequestFailure);
-  EXPECT_EQ(Requested("/resource/"), requestCountBefore + 1);
-  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
+  EXPECT_EQ(RequestCount("/resource/"), requestCountBefore + 1);
+  Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
   std::stop_source stopSource;
   const auto cancelledDownload = downloadMesh(stopSource.get_token());
   stopSource.request_stop();
@@ -130,9 +131,9 @@ TEST(ModelRecords, ReadsNodeMetadataAndIds) {
 
   const std::string source = Guid::New().Text();
   EXPECT_EQ(BimNodeViewModel::ParseCompositeId(source + "|a|b|c|d").Fourth, "c");
-  EXPECT_EQ(FailureOf([&] { BimNodeViewModel::ParseCompositeId(source + "||b|c"); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { BimNodeViewModel::ParseCompositeId(source + "||b|c"); }),
             "Can't parse node composite id " + source + "||b|c");
-  EXPECT_EQ(FailureOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
+  EXPECT_EQ(ExceptionMessageOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
 }
 
 TEST(ModelProgress, CompletesAfterAllSourcesAndNodes) {
@@ -200,7 +201,7 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
       EXPECT_NE(plainMaterial->GetTexture("_PatternTexture"), nullptr);
       EXPECT_EQ(plainMaterial->GetTexture("_PatternTexture"), greenMaterial->GetTexture("_PatternTexture"));
     }
-    EXPECT_NE(greenMaterial->CurrentRenderState().Shader->Fragment, DescribeShader("Standard").Fragment)
+    EXPECT_NE(greenMaterial->CurrentRenderState().Shader->FragmentSource, DescribeShader("Standard").FragmentSource)
         << shadingName;  // a missing shader would be replaced by "Standard"
   }
   EXPECT_EQ(redMaterial->MainColour(), (Colour{1, 0, 0, 1}));

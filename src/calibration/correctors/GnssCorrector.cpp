@@ -36,7 +36,7 @@ bool GnssCorrector::IsCorrectionDue(const GnssData& fix, float seconds, bool isD
 }
 
 bool GnssCorrector::IsUserStay(const GnssData& fix) const {
-  return !_trackingWatch->IsLost() &&
+  return !_trackingWatch->IsTrackingLost() &&
          MovementDetector::IsUserStay(fix, _trackingWatch->PositionWithoutJumps(), *_log, *_ntpProvider, *_timeMachine);
 }
 
@@ -46,13 +46,13 @@ bool GnssCorrector::TryAcceptFix(const GnssData& fix, const GeoCoordinate& userL
   constexpr double DRIFT_PER_METRE = 0.05;          // error of tracking, or of a heading that is wrong by 3 degrees
   constexpr double CONTRADICTION_FACTOR = 4;        // errors above this multiple of the accuracy contradict the scene
   const Vector3 cameraPosition = _camera->Position();
-  const double steadySince = _trackingWatch->SteadySince();
+  const double steadySince = _trackingWatch->StableTrackingSince();
   const auto sceneErrorAt = [&](const GeoCoordinate& location, const Vector3& point) {
     return glm::length((_sceneManager->GeoCoordinateToWorld(location) - point) * axes);
   };
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // receivers without an accuracy may be accurate
-  if (accuracy && _lastAcceptedFix && _lastAcceptedFix->SteadySince == steadySince && !_trackingWatch->IsLost() &&
-      !_phoneLocator->IsReceiverLeftBehind()) {
+  if (accuracy && _lastAcceptedFix && _lastAcceptedFix->StableTrackingSince == steadySince &&
+      !_trackingWatch->IsTrackingLost() && !_phoneLocator->IsReceiverLeftBehind()) {
     const double sceneShift =
         sceneErrorAt(_lastAcceptedFix->UserLocation, _lastAcceptedFix->Camera);  // movement by later corrections
     const double sceneAccuracy = _lastAcceptedFix->Accuracy + sceneShift +

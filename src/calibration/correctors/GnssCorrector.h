@@ -59,8 +59,8 @@ class GnssCorrector {
   struct AcceptedFix {
     double Accuracy;  // metres
     GeoCoordinate UserLocation;
-    Vector3 Camera;      // position when the fix was accepted
-    double SteadySince;  // TrackingWatch::SteadySince() when the fix was accepted
+    Vector3 Camera;              // position when the fix was accepted
+    double StableTrackingSince;  // TrackingWatch::StableTrackingSince() when the fix was accepted
   };
   std::optional<AcceptedFix> _lastAcceptedFix;                    // empty if the last accepted fix had no accuracy
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};  // of the camera at the last correction

@@ -60,7 +60,7 @@ class ArHeightCorrector {
     _isTerrainReliable = false;
   }
   // Call this after a calibration. From then on, the scene's terrain is assumed to be at the height of the street.
-  void Calibrated() { _isTerrainReliable = true; }
+  void OnCalibrated() { _isTerrainReliable = true; }
   // Call this when tracking has corrected its map by this vector. If the jump is short, moves the stored ground with
   // the map.
   void OnTrackingJumped(const Vector3& jump);

@@ -43,7 +43,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   _subscriptions.push_back(_trackingWatch->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
   _subscriptions.push_back(
       _trackingWatch->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
-  _subscriptions.push_back(_trackingWatch->Jumped.Subscribe([this](const Vector3& jump) {
+  _subscriptions.push_back(_trackingWatch->CameraJumped.Subscribe([this](const Vector3& jump) {
     _arHeightCorrector->OnTrackingJumped(jump);
     _directionCorrector->ResetPath();
   }));
@@ -78,7 +78,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (_isPaused) return;
   CorrectArHeight();
   const GnssData fix = _gnssManager->ReadGnss();
-  const double steadySince = _trackingWatch->SteadySince();
+  const double steadySince = _trackingWatch->StableTrackingSince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
       fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
     return;
@@ -115,7 +115,7 @@ bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
   const std::shared_ptr<const DebugState> debugState = _debugState;  // keeps the state alive if a listener replaces it
-  const bool isTrackingLost = _trackingWatch->IsLost();
+  const bool isTrackingLost = _trackingWatch->IsTrackingLost();
   if (!isTrackingLost && debugState->IsDirectionCorrectionEnabled &&
       (debugState->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, debugState->DirectionCorrectionTimingSeconds,
@@ -137,7 +137,7 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
 // trench.
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
   const double now = CurrentClock().MonotonicSeconds();
-  if (_trackingWatch->IsLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
+  if (_trackingWatch->IsTrackingLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
   _lastHeightCorrectionAt = now;
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();

@@ -39,9 +39,9 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
   }
 
-  void Calibrated() { _arHeightCorrector->Calibrated(); }
+  void OnCalibrated() { _arHeightCorrector->OnCalibrated(); }
   std::optional<PhoneHeight> MeasureHeight() {
-    return _trackingWatch->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
+    return _trackingWatch->IsTrackingLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
   }
 
  private:

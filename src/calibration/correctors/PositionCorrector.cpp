@@ -20,7 +20,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const GeoCoordinate newUserLocation = FindUserLocation(gnssData);
   const double positionError = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isSceneFarAway = positionError > _sceneManager->GetPlacemarksLoadingRadius();
-  if (!isSceneFarAway || _trackingWatch->IsLost()) PositionMeasured.Invoke();
+  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) PositionMeasured.Invoke();
   if (!TryAcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);
@@ -31,7 +31,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   LogCorrectionStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
                        ToGeoCoordinate(gnssData), FindAntennaLocation(gnssData), newUserLocation);
-  if (!isSceneFarAway || _trackingWatch->IsLost()) AllignPlacemarksRoot(newUserLocation);
+  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) AllignPlacemarksRoot(newUserLocation);
   if (isSceneFarAway) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();
   StoreLastCorrection();
@@ -47,7 +47,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   const Vector3 userToOrigin =
       _sceneManager->GetSceneRootGlobalRotation() * Vector3(-userOffset.East, 0, -userOffset.North);
   const Vector3 newRootPosition = _camera->Position() + userToOrigin;
-  if (_trackingWatch->IsLost())
+  if (_trackingWatch->IsTrackingLost())
     ShiftCamera(_sceneManager->GetSceneRootPosition() - newRootPosition);
   else
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(newRootPosition); });

@@ -17,13 +17,14 @@ class AdjustmentScreenTest : public CalibrationTest {
     const auto createReporter = [this](const char* eventName) {
       return [this, eventName](float change) { ReportedEvents.push_back(Format("{0} {1:F1}", eventName, change)); };
     };
-    Menu->OnHeightAdjustmentDone.AddListener(&*Owner, createReporter("height"));
-    Menu->OnRotationAdjustmentDone.AddListener(&*Owner, createReporter("direction"));
-    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, createReporter("measured"));
-    Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& offset) { TotalMovement += offset; });
-    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner,
+    Menu->OnHeightAdjustmentDone.AddListener(&*RoutineHost, createReporter("height"));
+    Menu->OnRotationAdjustmentDone.AddListener(&*RoutineHost, createReporter("direction"));
+    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*RoutineHost, createReporter("measured"));
+    Menu->OnPositionAdjustmentDone.AddListener(&*RoutineHost,
+                                               [this](const Vector3& offset) { TotalMovement += offset; });
+    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*RoutineHost,
                                                               [this] { ReportedEvents.emplace_back("close"); });
-    Menu->OnConfirmed.AddListener(&*Owner, [this] { ReportedEvents.emplace_back("confirmed"); });
+    Menu->OnConfirmed.AddListener(&*RoutineHost, [this] { ReportedEvents.emplace_back("confirmed"); });
     Rig.RunFrames(3);
   }
 
@@ -80,7 +81,7 @@ TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
       Wait(secondsBefore);
       Rig.MoveTo(target);
       Wait(secondsAfter);
-      Rig.Lift(target);
+      Rig.Release(target);
     }
   };
   dragOneMillimetre(0.1, 0);
@@ -108,7 +109,8 @@ TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
       [&] { Menu->OnAutoHeightAdjustButtonClicked(); },
       [&] { Menu->OnFixVerticalDriftButtonClicked(); },
   };
-  Menu->OnFixVerticalDriftRequested.AddListener(&*Owner, [this] { ReportedEvents.emplace_back("drift corrected"); });
+  Menu->OnFixVerticalDriftRequested.AddListener(&*RoutineHost,
+                                                [this] { ReportedEvents.emplace_back("drift corrected"); });
   for (const auto& correction : corrections) {
     Toasts->Texts.clear();
     correction();

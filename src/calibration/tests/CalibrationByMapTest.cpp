@@ -228,7 +228,7 @@ TEST_F(CalibrationTest, TouchPausesMapRotationByCompass) {
   Wait(0.5);
   EXPECT_NEAR(MapRotation(), 90, 0.1);
   EXPECT_FALSE(Part("Controls/Screen/SwipeHint").IsActive());
-  Rig.Lift({200, 200});
+  Rig.Release({200, 200});
   Wait(2.5);
   EXPECT_NEAR(MapRotation(), 90, 0.1);
   Wait(1);
@@ -329,9 +329,9 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
   const auto pinch = [this] {
     for (const auto& [phase, halfDistance] : {std::pair(TouchPhase::Began, 30.0f), std::pair(TouchPhase::Moved, 60.0f),
                                               std::pair(TouchPhase::Ended, 60.0f)}) {
-      Rig.Put(phase, {200, 200}, 0);
-      Rig.Put(phase, {200 + halfDistance, 200}, 1);
-      Rig.Frame();
+      Rig.AddTouch(phase, {200, 200}, 0);
+      Rig.AddTouch(phase, {200 + halfDistance, 200}, 1);
+      Rig.RunInputFrame();
     }
   };
   Compass->Heading = 90;
@@ -433,9 +433,9 @@ TEST_F(CalibrationTest, RestoresZoomAfterPinch) {
   OpenCalibration();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   const auto putTwoFingers = [this](TouchPhase phase, float halfDistance) {
-    Rig.Put(phase, {200 - halfDistance, 400}, 0);
-    Rig.Put(phase, {200 + halfDistance, 400}, 1);
-    Rig.Frame();
+    Rig.AddTouch(phase, {200 - halfDistance, 400}, 0);
+    Rig.AddTouch(phase, {200 + halfDistance, 400}, 1);
+    Rig.RunInputFrame();
   };
   putTwoFingers(TouchPhase::Began, 50);
   putTwoFingers(TouchPhase::Moved, 75);
@@ -451,15 +451,15 @@ TEST_F(CalibrationTest, RestoresZoomAfterPinch) {
 
   // The zoom is also restored if one of the two fingers hardly moves and is lifted last.
   const auto moveSecondFinger = [this](TouchPhase phase, float x) {
-    Rig.Put(phase == TouchPhase::Began ? phase : TouchPhase::Moved, {200, 400}, 0);
-    Rig.Put(phase, {x, 400}, 1);
-    Rig.Frame();
+    Rig.AddTouch(phase == TouchPhase::Began ? phase : TouchPhase::Moved, {200, 400}, 0);
+    Rig.AddTouch(phase, {x, 400}, 1);
+    Rig.RunInputFrame();
   };
   moveSecondFinger(TouchPhase::Began, 260);
   moveSecondFinger(TouchPhase::Moved, 330);
   moveSecondFinger(TouchPhase::Ended, 330);
   Rig.MoveTo({203, 402});
-  Rig.Lift({203, 402});
+  Rig.Release({203, 402});
   Wait(0.3);
   EXPECT_FLOAT_EQ(mapScale(), 6);
   EXPECT_LT(GeoCoordinate::Distance(MapCentre(), Site), 0.1);

@@ -18,13 +18,13 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
     Scene->RotateSceneRootAround(Vector3(0), UP, 90);
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
-    const TruePose truePose = Walk->Now();  // the user has walked on since the result
+    const TruePose truePose = Walk->CurrentPose();  // the user has walked on since the result
     const Vector3 truePosition =
         truePose.Position - truePose.Rotation() * (glm::inverse(CameraObject->Rotation()) *
                                                    (CameraObject->Position() - Result->UserPosition));
     const auto resultPosition =
         GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude, 0,
-                                Walk->Site().Latitude, Walk->Site().Longitude, 0);
+                                Walk->SiteOrigin().Latitude, Walk->SiteOrigin().Longitude, 0);
     // the simulated walk is the path of the antenna
     const Vector2d antennaPosition = Antenna->ApplyOffsetToTheDevice({resultPosition.East, resultPosition.North}, 60);
     EXPECT_NEAR(antennaPosition.x, double(truePosition.x), 2 * noise);
@@ -48,7 +48,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
     SimulatedAr& tracking = *CameraObject->Get<Tracking>()->Ar;
     Wait(5);
     ASSERT_FALSE(Result);
-    tracking.Lose(ArNotTrackingReason::ExcessiveMotion);
+    tracking.SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     Wait(1);
     tracking.ChangeOrigin();
     CurrentPhone().Ar->OriginChanged.Invoke();
@@ -66,7 +66,7 @@ TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
   ASSERT_FALSE(Result);
-  CameraObject->Get<Tracking>()->Ar->Jump({0.2f, 0, -0.35f});
+  CameraObject->Get<Tracking>()->Ar->JumpBy({0.2f, 0, -0.35f});
   ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
   EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
 }
@@ -159,10 +159,10 @@ TEST_F(CalibrationTest, HidesReceiverNoticeAfterWalk) {
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
     Wait(1);
-    EXPECT_EQ(Toasts->Permanent.size(), 1u);
+    EXPECT_EQ(Toasts->PermanentTexts.size(), 1u);
     if (!isScreenClosed) Manager->GoToPlomDirectionCalibration(), Wait(1);
     if (isScreenClosed) Destroy(Screen), Rig.RunFrames(1);
-    EXPECT_TRUE(Toasts->Permanent.empty());
+    EXPECT_TRUE(Toasts->PermanentTexts.empty());
   }
 }
 
@@ -189,7 +189,7 @@ TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
 
 TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   BeginWalk(std::string(SITE_AND_START) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
-  WalkDirectionDetector detector(&*Gnss, &*CameraObject, &*Owner);
+  WalkDirectionDetector detector(&*Gnss, &*CameraObject, &*RoutineHost);
   int detectionCount = 0;
   const auto subscription = detector.OnDetected.Subscribe([&](double, const GnssData&) { ++detectionCount; });
   detector.Start();
@@ -205,7 +205,7 @@ TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   EXPECT_EQ(report[1].first, "GnssDeviceId");
   EXPECT_EQ(report.back().first, "EndDetection");
   EXPECT_LE(JsonDocument(*FindIn(report, "CameraPositions")).Root().Count(), 41u);
-  EXPECT_EQ(JsonDocument(ToText(detector.State())).Root().Required("type").AsText(), "State");
+  EXPECT_EQ(JsonDocument(ToText(detector.State())).Root().RequiredMember("type").AsText(), "State");
   detector.Stop();
   EXPECT_EQ(detector.State().InvalidReason, "Initial state");
   EXPECT_EQ(*FindIn(TelemetryOf(detector.State()), "OriginGeoPosition"), "null");
@@ -223,7 +223,7 @@ TEST_F(CalibrationTest, IgnoresWalkDetectorForExactFixes) {
   };
   const auto walkDetector = std::make_shared<FakeWalkDetector>();
   AzimuthDetector detector(std::make_shared<DirectionCorrector>(&*Time, PoseHistory, &*Scene, Antenna), walkDetector,
-                           *Owner, *Gnss, std::make_shared<DebugState>());
+                           *RoutineHost, *Gnss, std::make_shared<DebugState>());
   std::vector<double> reportedAzimuths;
   const auto subscription =
       detector.OnDetected.Subscribe([&](double azimuth, const GnssData&) { reportedAzimuths.push_back(azimuth); });

@@ -30,7 +30,7 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
 
   std::string manholeLayerId;
   for (const auto& creationTemplate : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
-           Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
+           Server.SendColleagueRequest("GET", "/companies/acme/teams/north/placemarktemplates").Body))
     if (creationTemplate.FeatureLayerName == "Manhole")
       manholeLayerId = creationTemplate.FeatureLayerConfigurationId.Text();
   constexpr int MANHOLE_COUNT = 1200;
@@ -40,8 +40,9 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
                  northShare = static_cast<double>(i) / (MANHOLE_COUNT + 1);
     const NewPosition location{std::lerp(from.Latitude, to.Latitude, northShare),
                                std::lerp(from.Longitude, to.Longitude, eastShare), 0};
-    Server.Ask("POST", "/companies/acme/teams/north/sources/sewer/layer/" + manholeLayerId + "/placemarks",
-               ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(location), {}}));
+    Server.SendColleagueRequest("POST",
+                                "/companies/acme/teams/north/sources/sewer/layer/" + manholeLayerId + "/placemarks",
+                                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(location), {}}));
   }
   EXPECT_EQ(countShownPoints(), countBefore + MANHOLE_COUNT);
 }

@@ -18,7 +18,7 @@ class CalibrationTest : public SiteTest {
  protected:
   CalibrationTest() {
     Run(Options->LoadOptions());
-    Accuracy = &Owner->Object().Add<PositionAccuracyManager>();
+    Accuracy = &RoutineHost->Object().Add<PositionAccuracyManager>();
     Accuracy->SetEnabled(false);  // the tests set the accuracy, so it must not be measured
   }
 
@@ -34,7 +34,8 @@ class CalibrationTest : public SiteTest {
                    .AntennaOffsetDetector = Antenna,
                    .ApplicationOptionsManager = Options,
                    .DebugState = std::make_shared<DebugState>()});
-    Manager->OnCalibrationFinished.AddListener(&*Owner, [this](const CalibrationResult& result) { Result = result; });
+    Manager->OnCalibrationFinished.AddListener(&*RoutineHost,
+                                               [this](const CalibrationResult& result) { Result = result; });
     Manager->StartCalibration(isFirstCalibration);
   }
   bool WaitForStep(CalibrationStep step) {

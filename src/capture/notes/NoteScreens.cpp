@@ -20,15 +20,15 @@ void AddPhotoScreen(Note& note, SceneObject& screen) {
   auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // thin dark ring inside the white button
   border.SetSprite(DiscSprite());
   border.IsHittable = false;
-  RectOf(border.Object()).Stretch(4, 4, 4, 4);
+  RectOf(border.Object()).FillParent(4, 4, 4, 4);
   border.Object().SetAsFirstSibling();
 
   auto& videoButton = AddIconButton(*note.CapturingScreen, "Film", ICON_VIDEO, Background::Glass);
   const RectTransform& photoButtonRect = RectOf(photoButton.Object());
   RectOf(videoButton.Object())
-      .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
-             {photoButtonRect.Size().x / 2 + TOUCH_SIZE,
-              photoButtonRect.AnchoredPosition().y + (photoButtonRect.Size().y - TOUCH_SIZE) / 2});
+      .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE),
+                     {photoButtonRect.Size().x / 2 + TOUCH_TARGET_SIZE,
+                      photoButtonRect.AnchoredPosition().y + (photoButtonRect.Size().y - TOUCH_TARGET_SIZE) / 2});
   videoButton.Object().Add<TapGuard>();
   videoButton.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
   auto& closeButton = AddCloseButtonOverScene(*note.CapturingScreen);
@@ -55,10 +55,11 @@ ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   auto& picture = AddImage(panel, "Picture");
   picture.SetPreserveAspect(true);
   picture.IsHittable = false;
-  RectOf(picture.Object()).Stretch(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
+  RectOf(picture.Object()).FillParent(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
   auto& retakeButton =
-      AddAction(panel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
-  RectOf(retakeButton.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
+      AddActionButton(panel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
+  RectOf(retakeButton.Object())
+      .PlaceAtAnchor({1, 0}, {BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
   retakeButton.Clicked.AddListener(&note, retake);
   panel.SetActive(false);
   panel.SetAsFirstSibling();
@@ -76,8 +77,8 @@ void AddForm(Note& note, SceneObject& screen) {
   auto& duration = AddText(*note.VideoPreviewPanel, "Length", "",
                            FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   RectOf(duration.Object())
-      .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
-             {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});
+      .PlaceAtAnchor({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_TARGET_SIZE},
+                     {-SCREEN_SPACING, TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING});
   note.VideoDurationText = &duration;
 
   form.Panel->CloseRequested.AddListener(&note, &Note::DismissChangesButtonPressed);
@@ -94,8 +95,8 @@ void AddForm(Note& note, SceneObject& screen) {
 void BuildReportCreation(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& touchBlocker = AddImage(root, "Shield", CLEAR);  // blocks taps on the scene
-  RectOf(touchBlocker.Object()).Stretch();
+  auto& touchBlocker = AddImage(root, "Shield", TRANSPARENT);  // blocks taps on the scene
+  RectOf(touchBlocker.Object()).FillParent();
   touchBlocker.Object().SetAsFirstSibling();
   auto& note = root.Add<ReportCreationController>();
   AddPhotoScreen(note, screen);

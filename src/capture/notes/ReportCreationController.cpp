@@ -183,7 +183,7 @@ void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
   _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
     const auto locatedMedia = weakMedia.lock();
     if (!locatedMedia) return;
-    locatedMedia->UserLocation = estimate.Place;
+    locatedMedia->UserLocation = estimate.Position;
     locatedMedia->Heading = heading;
   });
 }
@@ -229,15 +229,15 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
     note->RetakeVideoRequested();
     co_return;
   }
-  note->_videoStartedAt = CurrentClock().FrameSeconds();
+  note->_videoStartedAt = CurrentClock().FrameStartedAt();
   note->_currentVideo = video;
   RoutineOf<Image> screenshot = CaptureScreenshot();  // the preview; taken before the widgets for videos appear
   co_yield screenshot;
-  video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.Current()));
+  video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.LastValue()));
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStartedAt; }
+double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameStartedAt() - _videoStartedAt; }
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
   if (!_currentVideo) return;
@@ -286,7 +286,7 @@ void ReportCreationController::HandleVoiceRecordingEnd() {
 
 void ReportCreationController::UpdateVoiceRow() {
   const auto& clip = RecordScreen->RecordedAudioClip;
-  CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
+  CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->DurationSeconds()) : std::nullopt);
 }
 
 void ReportCreationController::RemoveVoiceMessage() {
@@ -315,14 +315,14 @@ void ReportCreationController::RemoveLink() {
 // ---- sending ----
 
 void ReportCreationController::StartSending() {
-  _sending.Send({.Begin = [this] { return Send(this); },
+  _sending.Send({.SendRequests = [this] { return Send(this); },
                  .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
                  .ReopenForm = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
-                 .WaitsForResponse = true});
+                 .WaitsWithoutTimeout = true});
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {
-  const Routine waiting = note->_sending.WithCancelButton(WaitForVideo(note));
+  const Routine waiting = note->_sending.RunWithCancelButton(WaitForVideo(note));
   co_yield waiting;
   const Routine sending = note->_sending.ReportOutcomeOf(
       SendMediaAndNote(note), "SystemMessages/successfully_to_send_report", "SystemMessages/failed_to_send_report");
@@ -345,7 +345,7 @@ Routine ReportCreationController::SendMediaAndNote(ReportCreationController* not
                                     .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                     .LinkedObject = note->_linkedPlacemark};
 
-  const Routine upload = note->_sending.WithCancelButton(UploadMedia(note));
+  const Routine upload = note->_sending.RunWithCancelButton(UploadMedia(note));
   co_yield upload;
   const NoteMedia& media = *note->_media.back();
   noteData.Latitude = media.UserLocation.Latitude;  // the position may have been corrected during the upload

@@ -35,14 +35,14 @@ RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> request) {
 Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int facePixels,
                      GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
-  RetryPause retryPause(RetryPause::SEARCH_SECONDS);
+  RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   bool isUserNotified = false;
   for (std::size_t i = 0; i < SIDES.size();) {
     const auto download =
         AsTask(provider->GetStreetViewImage(location, facePixels, facePixels, azimuth + SIDES[i].Heading,
                                             SIDES[i].Pitch, CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield download.Run();
-    if (download.IsFaulted() && !IsRefused(download.Exception())) {
+    if (download.IsFaulted() && !IsRequestRefused(download.Exception())) {
       loadingSign = nullptr;
       if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
       co_yield retryPause.Wait();
@@ -51,7 +51,7 @@ Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, Materi
     pictures[i++] = download.Result();
     retryPause.Reset();
   }
-  const TexturePtr cubeTexture = Texture::Cube(facePixels);
+  const TexturePtr cubeTexture = Texture::CreateCube(facePixels);
   for (std::size_t i = 0; i < SIDES.size(); ++i) cubeTexture->SetFace(SIDES[i].TextureFace, *pictures[i]);
   material->SetTexture("_Cube", cubeTexture);
 }

@@ -28,8 +28,8 @@ void AddPictureAgeHint(SceneObject& screen) {
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN})
-      .SetOffsetMax({-SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
-  panel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+      .SetOffsetMax({-SCREEN_MARGIN - TOUCH_TARGET_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
+  panel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
   AddText(panel, "Text", Localise("StreetView/stored"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
@@ -44,7 +44,7 @@ void BuildStreetViewHUD(SceneObject& root) {
   RectOf(closeButton.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
   closeButton.Clicked.AddListener(&hud, &StreetViewHUDController::CloseButtonClicked);
   auto& layersButton = AddIconButton(screen, "Layers", ICON_LAYERS, Background::Glass);
-  RectOf(layersButton.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
+  RectOf(layersButton.Object()).PlaceAtAnchor({0, 0}, Vector2(TOUCH_TARGET_SIZE), Vector2(SCREEN_MARGIN));
   layersButton.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
   AddPictureAgeHint(screen);
 }
@@ -76,14 +76,14 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   auto& sliderRect = RectOf(slider.Object());
   const float sliderWidth = sliderRect.Size().x;
   // Places the slider in a corner. The distance of the object under the cursor is displayed across the screen's middle.
-  sliderRect.Place({1, 0}, {sliderWidth, SLIDER_HEIGHT},
-                   {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
+  sliderRect.PlaceAtAnchor({1, 0}, {sliderWidth, SLIDER_HEIGHT},
+                           {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
   auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
   panel.IsHittable = false;
-  RectOf(panel.Object()).Place({1, 0}, {sliderWidth, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
+  RectOf(panel.Object()).PlaceAtAnchor({1, 0}, {sliderWidth, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
   auto& heightText =
       AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(heightText.Object()).Stretch();
+  RectOf(heightText.Object()).FillParent();
   heightAdjustment.HeightSlider = &slider;
   heightAdjustment.HeightLabel = &heightText;
 }

@@ -30,7 +30,7 @@ TexturePtr CreateGridTexture(bool isDotted) {
         alpha = 0.95f;
       else if (lineDistanceX <= 1 || lineDistanceY <= 1)
         alpha = 0.3f;
-      if (alpha > 0) image.Set(x, y, WHITE.WithAlpha(alpha));
+      if (alpha > 0) image.SetPixel(x, y, WHITE.WithAlpha(alpha));
     }
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
@@ -46,13 +46,13 @@ const TexturePtr& DotTexture() {
 }  // namespace
 
 void SetPitShaderParameters(const PitViewConfiguration& pit) {
-  SetGlobalVector("PitViewPosition", Vector4(pit.Position, 0));
-  SetGlobalFloat("PitViewRadius", pit.Diameter * 0.5f);
-  SetGlobalFloat("PitViewHeight", pit.Height);
+  SetGlobalShaderVector("PitViewPosition", Vector4(pit.Position, 0));
+  SetGlobalShaderFloat("PitViewRadius", pit.Diameter * 0.5f);
+  SetGlobalShaderFloat("PitViewHeight", pit.Height);
 }
 
 void DefaultPitViewController::SetCylinderHeightOffset(float fraction) {
-  SetGlobalFloat("CylinderHeightOffset", fraction);
+  SetGlobalShaderFloat("CylinderHeightOffset", fraction);
 }
 
 void DefaultPitViewController::OnCreated() {

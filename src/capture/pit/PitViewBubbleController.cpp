@@ -9,7 +9,7 @@ namespace plom {
 std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system) {
   const bool isImperial = system == MeasurementSystem::Imperial;
   const auto formatLength = [&](double metres) {
-    return NumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
+    return FormatNumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
   };
   return formatLength(pit.Diameter) + " x " + formatLength(pit.Height);
 }
@@ -41,16 +41,16 @@ void BuildPitViewBubble(SceneObject& root) {
   background.SetSprite(RoundedSprite(CORNER_RADIUS));
   auto& layout = root.Add<ListLayout>();
   layout.IsVertical = false;
-  layout.Inside = {SCREEN_MARGIN, 0, 0, 0};
+  layout.InnerPadding = {SCREEN_MARGIN, 0, 0, 0};
   auto& bubble = root.Add<PitViewBubbleController>();
   auto& sizeText = AddText(root, "Size", "", FormatOf(TextRole::Heading, Background::Glass));
-  sizeText.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_SIZE};
+  sizeText.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_TARGET_SIZE};
   bubble.PitViewSizeValues = &sizeText;
   AddIconButton(root, "Configure", ICON_OPTIONS, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::PitViewConfigurationButtonClicked);
   AddIconButton(root, "ClosePit", ICON_CLOSE, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::CloseButtonClicked);
-  RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_SIZE, TOUCH_SIZE});
+  RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE});
 }
 
 }  // namespace plom

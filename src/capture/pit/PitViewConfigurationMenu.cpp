@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr float MIN_DEPTH = 0.5f, MAX_DEPTH = 10, MIN_DIAMETER = 0.5f, MAX_DIAMETER = 10;  // metres
-constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_SIZE;                                // canvas units
+constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_TARGET_SIZE;                         // canvas units
 
 }  // namespace
 
@@ -23,7 +23,7 @@ void PitViewTypeToggle::OnCreated() {
 std::string SliderValueText(float metres, MeasurementSystem system) {
   if (system == MeasurementSystem::Imperial) return Format("{0:F0}'", MeterToFeetConverter(metres));
   if (system != MeasurementSystem::Metric) throw std::out_of_range("There is no such system of measures.");
-  return NumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
+  return FormatNumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
 }
 
 void SliderValueDisplay::OnCreated() {
@@ -101,7 +101,7 @@ Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKe
   auto& valueText = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
   RectOf(valueText.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
   auto& slider = AddSlider(row, "Slider");
-  RectOf(slider.Object()).Stretch(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
+  RectOf(slider.Object()).FillParent(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
   slider.Minimum = minimum;
   slider.Maximum = maximum;
   auto& valueDisplay = row.Add<SliderValueDisplay>();
@@ -113,7 +113,7 @@ Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKe
 SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   auto& panelLayout = panel.Add<ListLayout>();
-  panelLayout.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  panelLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
   panelLayout.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
   auto& menu = panel.Add<PitViewMenuController>();
@@ -130,7 +130,7 @@ SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfiguratio
     TextFormat captionFormat = FormatOf(TextRole::Note, Background::Glass);
     captionFormat.Size = 13;  // small enough for three captions on a narrow phone
     caption.SetFormat(captionFormat);
-    RectOf(caption.Object()).Stretch(CAPTION_INDENT, 0, 0, 0);
+    RectOf(caption.Object()).FillParent(CAPTION_INDENT, 0, 0, 0);
     toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_INDENT + caption.PreferredSize().x + 4, ROW_HEIGHT};
     toggle.SetGroup(&toggleGroup);
     auto& typeToggle = toggle.Object().Add<PitViewTypeToggle>();
@@ -139,7 +139,7 @@ SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfiguratio
   }
   menu.DepthSlider = &AddSliderRow(panel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
   menu.DiameterSlider = &AddSliderRow(panel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
-  AddAction(panel, "Done", Localise("PitView/done"))
+  AddActionButton(panel, "Done", Localise("PitView/done"))
       .Clicked.AddListener(&dispatcher, &PitViewConfigurationMenuDispatcher::DoneButtonClicked);
   return panel;
 }
@@ -148,8 +148,8 @@ SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfiguratio
 
 void BuildPitViewConfigurationMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives touches beside the panel
-  RectOf(touchArea.Object()).Stretch();
+  auto& touchArea = AddImage(screen, "Area", TRANSPARENT);  // receives touches beside the panel
+  RectOf(touchArea.Object()).FillParent();
   auto& dispatcher = root.Add<PitViewConfigurationMenuDispatcher>();
   dispatcher.SceneGesture = &touchArea.Object().Add<PointerGesture>();
   SceneObject& portraitPanel = AddPanel(screen, "Portrait", dispatcher);

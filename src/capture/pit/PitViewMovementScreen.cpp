@@ -17,7 +17,8 @@ constexpr std::string_view AIM_TIMER = "Aim";
 void ArrangePanel(SceneObject& panel) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float rowCount = isPortrait ? 2 : 1;
-  RectOf(panel).SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + rowCount * TOUCH_SIZE + (rowCount + 1) * SCREEN_SPACING});
+  RectOf(panel).SetOffsetMax(
+      {-SCREEN_MARGIN, SCREEN_MARGIN + rowCount * TOUCH_TARGET_SIZE + (rowCount + 1) * SCREEN_SPACING});
   auto& panelLayout = *panel.Get<ListLayout>();
   panelLayout.IsVertical = isPortrait;
   panelLayout.ExpandsWidth = !isPortrait;
@@ -55,7 +56,7 @@ void PitViewMovementScreen::PointerMoved(const PointerEvent& pointer) {
   const Vector3 cameraToPit = _pit->Configuration.Position - MainCamera().Position();
   if (!_pitDistance) _pitDistance = std::hypot(cameraToPit.x, cameraToPit.z);
   _placementType = PitViewPlacementType::Swipes;
-  const float swipeMillimetres = (pointer.Position.y - pointer.Previous.y) / PixelsPerMillimetre();
+  const float swipeMillimetres = (pointer.Position.y - pointer.PreviousPosition.y) / PixelsPerMillimetre();
   _pitDistance = std::clamp(*_pitDistance + swipeMillimetres * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
 }
 
@@ -74,31 +75,32 @@ void PitViewMovementScreen::OnEveryFrame() {
 
 void BuildPitViewMovementScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives the swipes that change the pit's distance
-  RectOf(touchArea.Object()).Stretch();
+  auto& touchArea = AddImage(screen, "Area", TRANSPARENT);  // receives the swipes that change the pit's distance
+  RectOf(touchArea.Object()).FillParent();
   auto& movementScreen = root.Add<PitViewMovementScreen>();
   movementScreen.Gesture = &touchArea.Object().Add<PointerGesture>();
 
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
   auto& panelLayout = panel.Add<ListLayout>();
-  panelLayout.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panelLayout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panelLayout.Spacing = SCREEN_SPACING;
   ArrangePanel(panel);
   DisplayOrientation::Instance().OrientationChanged.AddListener(&movementScreen,
                                                                 [&panel](ScreenOrientation) { ArrangePanel(panel); });
   auto& hintText = AddText(panel, "Hint", Localise("PitView/hint"),
                            FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  constexpr Vector2 SHARED_PREFERRED_SIZE{1, TOUCH_SIZE};  // gives the hint and the buttons the same width in landscape
+  constexpr Vector2 SHARED_PREFERRED_SIZE{
+      1, TOUCH_TARGET_SIZE};  // gives the hint and the buttons the same width in landscape
   hintText.Object().Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;
   SceneObject& buttonRow = AddRectangle(panel, "Actions");
   buttonRow.Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;
-  auto& placeButton = AddAction(buttonRow, "Place", Localise("PitView/place"));
-  RectOf(placeButton.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
+  auto& placeButton = AddActionButton(buttonRow, "Place", Localise("PitView/place"));
+  RectOf(placeButton.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE + SCREEN_SPACING, 0);
   placeButton.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::PlaceButtonClicked);
   movementScreen.PlaceButton = &placeButton;
   auto& closeButton = AddIconButton(buttonRow, "Close", ICON_CLOSE, Background::Glass);
-  RectOf(closeButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(closeButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   closeButton.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::CloseButtonClicked);
 }
 

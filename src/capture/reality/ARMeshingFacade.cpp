@@ -11,7 +11,7 @@ bool ARMeshingFacade::IsMeshingSupported() {
   return session && session->IsMeshingSupported();
 }
 
-void ARMeshingFacade::StartProcessing() { CurrentPhone().Ar->SetMeshing(true); }
+void ARMeshingFacade::StartProcessing() { CurrentPhone().Ar->SetMeshingEnabled(true); }
 
 MeshData ARMeshingFacade::StopProcessing() {
   MeshData combinedMesh;
@@ -22,7 +22,7 @@ MeshData ARMeshingFacade::StopProcessing() {
     for (const Vector3& position : chunk.Positions) combinedMesh.Positions.push_back(Object().ToWorld(position));
     for (const std::uint32_t index : chunk.Indices) combinedMesh.Indices().push_back(firstVertex + index);
   }
-  session->SetMeshing(false);
+  session->SetMeshingEnabled(false);
   combinedMesh.RecalculateNormals();
   return combinedMesh;
 }

@@ -148,10 +148,10 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool is
                                                    const std::exception_ptr& failure) {
   using enum UploadingState;
   if (isRegistered) return Done;
-  if (MayBeStored(failure)) return Failed;
+  if (MayHaveStoredRecord(failure)) return Failed;
   if (upload.IsCancelled) return Canceled;
   const bool hasUserChanged = MustSignInAgain() || CurrentUserId() != upload.UserId;
-  const bool wasInterruptedByPause = upload.HasApplicationPaused && !IsRefused(failure);
+  const bool wasInterruptedByPause = upload.HasApplicationPaused && !IsRequestRefused(failure);
   return upload.IsInterrupted || wasInterruptedByPause || hasUserChanged ? Queued : Failed;
 }
 
@@ -161,7 +161,7 @@ void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegiste
   const CapturePtr capture = upload.Capture;
   const UploadingState outcome = OutcomeOf(upload, isRegistered, failure);
   capture->IsBeingRegistered = false;
-  if (MayBeStored(failure)) capture->MayBeStored = true;
+  if (MayHaveStoredRecord(failure)) capture->MayBeStored = true;
   if (outcome == Canceled) {
     NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
   } else if (outcome != Queued || MustSignInAgain()) {

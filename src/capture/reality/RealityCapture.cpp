@@ -74,7 +74,7 @@ std::string LocalIsoTime(UtcTime time) {
   const std::time_t secondsSinceEpoch = std::chrono::system_clock::to_time_t(time);
   std::tm localTime{};
   localtime_r(&secondsSinceEpoch, &localTime);
-  std::string text = IsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
+  std::string text = FormatIsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
   text.pop_back();  // removes the "Z"
   const long offsetMinutes = std::abs(localTime.tm_gmtoff) / 60;
   return text + (localTime.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", offsetMinutes / 60, offsetMinutes % 60);

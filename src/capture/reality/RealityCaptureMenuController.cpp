@@ -57,10 +57,10 @@ double HorizontalAccuracyOf(const GnssData& fix) {
 
 void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
   sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-  sample.Latitude = estimate.Place.Latitude;
-  sample.Longitude = estimate.Place.Longitude;
+  sample.Latitude = estimate.Position.Latitude;
+  sample.Longitude = estimate.Position.Longitude;
   if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;
-  sample.Altitude = estimate.Place.Altitude;
+  sample.Altitude = estimate.Position.Altitude;
   sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
@@ -120,7 +120,8 @@ void RealityCaptureMenuController::Initialize(
   _gnssManager = gnssManager;
   _isScanMode = std::move(realityCaptureConfig);
 
-  History->Initialize(_uploadHistory, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
+  History->Initialize(_uploadHistory,
+                      RectTransformFitter(ScreenCanvas, ScreenCanvas->SizeInUnits(), &RectOf(Object())));
   HistoryCounter->Initialize(_uploadHistory);
   ShowHistoryButton();
   const CompanyPtr company = ActiveCompany();
@@ -226,7 +227,7 @@ void RealityCaptureMenuController::StartRecording() {
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->StartCapture();
-  _recordingStartedAt = CurrentClock().FrameSeconds();
+  _recordingStartedAt = CurrentClock().FrameStartedAt();
   _isRecording = true;
   _videoRegistration = std::make_shared<RealityCaptureVideoCreateViewModel>(
       "record_" + CurrentTimeText(), std::vector<Sample>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
@@ -236,7 +237,7 @@ void RealityCaptureMenuController::StartRecording() {
 
 void RealityCaptureMenuController::OnEveryFrame() {
   if (_isRecording) {
-    const double recordedSeconds = CurrentClock().FrameSeconds() - _recordingStartedAt;
+    const double recordedSeconds = CurrentClock().FrameStartedAt() - _recordingStartedAt;
     RecordTimer->SetTimerValue(recordedSeconds);
     RecordTimer->FillCircle(1);
     if (recordedSeconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
@@ -278,7 +279,7 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(previewFile));  // the manager outlives this screen
   _videoRegistration->FileName = "record_" + CurrentTimeText();
   const CompanyPtr company = ActiveCompany();
-  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _videoRegistration, company->Slug,
+  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->VideoPath(), _videoRegistration, company->Slug,
                                                         company->TeamSlug, previewFile);
   _uploadHistory->AddVideoToHistory(capture);
   _videoRecorder->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _uploadHistory, capture, log = _log,
@@ -302,7 +303,7 @@ Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
   RoutineOf<Image> screenshot = CaptureScreenshot();
   co_yield screenshot;
   const auto saveJob = RunJob(
-      [file, picture = std::any_cast<const Image&>(screenshot.Current())] { ReplaceFile(file, EncodePng(picture)); });
+      [file, picture = std::any_cast<const Image&>(screenshot.LastValue())] { ReplaceFile(file, EncodePng(picture)); });
   co_yield Operation(saveJob);
   saveJob->Result();  // throws if saving has failed
 }
@@ -333,7 +334,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakePoseSampl
   const SceneObject& camera = MainCamera();
   const Vector3 cameraAngles = camera.Euler();
   Sample sample;
-  const double recordedSeconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStartedAt : 0;
+  const double recordedSeconds = _isRecording ? CurrentClock().FrameStartedAt() - _recordingStartedAt : 0;
   sample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
   sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
   sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
@@ -411,8 +412,8 @@ void RealityCaptureMenuController::StoreScan(MeshData scan) {
       pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _uploadHistory, model,
               writtenHeading = phoneHeading](const LocationEstimate& estimate, double heading) mutable {
         Sample& scanSample = registration->Coordinate;
-        scanSample.Latitude = estimate.Place.Latitude;
-        scanSample.Longitude = estimate.Place.Longitude;
+        scanSample.Latitude = estimate.Position.Latitude;
+        scanSample.Longitude = estimate.Position.Longitude;
         if (!scanSample.Validated) scanSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
         scanSample.Azimuth = NormaliseHeading(heading + yawOffset);
         if (std::exchange(writtenHeading, heading) != heading)

@@ -18,11 +18,11 @@ TextGraphic& AddMessage(SceneObject& parent, const char* name, const char* textK
   RectOf(panel)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_SIZE - 70})
-      .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_SIZE});
+      .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_TARGET_SIZE - 70})
+      .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_TARGET_SIZE});
   auto& text = AddText(panel, "Text", Localise(std::string("RealityCapture/") + textKey),
                        FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  RectOf(text.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
   return text;
 }
 
@@ -30,7 +30,7 @@ void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScre
   menu.StartScreen = &startScreen;
   const auto addRecordPanel = [&](const char* name, Colour colour, auto onRecord) {
     SceneObject& panel = AddRectangle(startScreen, name);
-    RectOf(panel).Stretch();
+    RectOf(panel).FillParent();
     AddRecordButton(panel, "Record", colour).Clicked.AddListener(&menu, onRecord);
     return Ref<SceneObject>(&panel);
   };
@@ -38,14 +38,18 @@ void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScre
   menu.LidarPanel = addRecordPanel("Scan", ACCENT_COLOUR, &RealityCaptureMenuController::StartModelCapture);
 
   SceneObject& modeSwitches = AddRectangle(startScreen, "Modes");
-  RectOf(modeSwitches).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_SIZE});
+  RectOf(modeSwitches)
+      .SetAnchors({0, 0}, {1, 0})
+      .SetPivot({0.5f, 0})
+      .SetSizeDelta({-2 * SCREEN_MARGIN, TOUCH_TARGET_SIZE});
   RectOf(modeSwitches).SetAnchoredPosition({0, SCREEN_MARGIN});
   auto& switchLayout = modeSwitches.Add<ListLayout>();
   switchLayout.IsVertical = false;
   switchLayout.ExpandsWidth = true;
   switchLayout.Spacing = SCREEN_SPACING;
   const auto addSwitch = [&](const char* name, const char* textKey, bool isScan) {
-    auto& button = AddAction(modeSwitches, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
+    auto& button =
+        AddActionButton(modeSwitches, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
     button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
     return Ref<SceneObject>(&button.Object());
   };
@@ -55,7 +59,7 @@ void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScre
 
   AddCloseMenuButton(menu, startScreen);
   auto& historyButton = AddIconButton(startScreen, "History", ICON_HISTORY, Background::Glass);
-  RectOf(historyButton.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
+  RectOf(historyButton.Object()).PlaceAtAnchor({0, 1}, Vector2(TOUCH_TARGET_SIZE), {SCREEN_SPACING, 0});
   historyButton.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
   menu.HistoryButton = &historyButton.Object();
   menu.HistoryCounter = &AddVideosInHistoryCounter(historyButton.Object());
@@ -84,7 +88,7 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   auto& menu = root.Add<RealityCaptureMenuController>();
   menu.ScreenCanvas = root.Get<Canvas>();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, Vector2(0));
+  RectOf(menu.AccuracyBubbles->Object()).PlaceAtAnchor({0.5f, 1}, Vector2(0));
   BuildStartScreen(menu, AddCameraScreen(screen, "StartScreen"));
   BuildRecordingScreen(menu, AddCameraScreen(screen, "RecordingScreen"));
   BuildScanScreen(menu, AddCameraScreen(screen, "ModelCaptureScreen"));

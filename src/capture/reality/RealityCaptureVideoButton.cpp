@@ -48,7 +48,7 @@ void RealityCaptureVideoButton::FitHeightToText() const {
   float& rowHeight = Object().Get<LayoutElement>()->PreferredSize.y;
   const float textHeight = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
   if (const float newHeight = std::max(ROW_HEIGHT, textHeight); newHeight != std::exchange(rowHeight, newHeight))
-    Object().SubtreeChanged();
+    Object().MarkSubtreeChanged();
 }
 
 // Loads the preview as soon as its file exists, which may be a little later than the video. Another thread makes the
@@ -98,24 +98,24 @@ void BuildRecordingRow(SceneObject& root) {
   root.GetOrAdd<RectTransform>();
   auto& row = root.Add<RealityCaptureVideoButton>();
   root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& separatorLine = AddImage(root, "Line", LINE_COLOUR);
+  auto& separatorLine = AddImage(root, "Line", SEPARATOR_COLOUR);
   RectOf(separatorLine.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
   row.SeparatorLine = &separatorLine.Object();
 
   SceneObject& previewArea = AddRectangle(root, "Picture");
   RectOf(previewArea).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
   auto& videoPreview = AddImage(previewArea, "Film");
-  RectOf(videoPreview.Object()).Stretch();
+  RectOf(videoPreview.Object()).FillParent();
   row.PreviewImage = &videoPreview;
   row.VideoPreview = &videoPreview.Object();
   row.DefaultVideoPreviewIcon = IconTexture(ICON_VIDEO);
   auto& scanPreview = AddImage(previewArea, "Scan", FIELD_COLOUR);
-  RectOf(scanPreview.Object()).Stretch();
+  RectOf(scanPreview.Object()).FillParent();
   AddIcon(scanPreview.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
   row.LidarPreview = &scanPreview.Object();
 
   SceneObject& textColumn = AddRectangle(root, "Texts");
-  RectOf(textColumn).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
+  RectOf(textColumn).FillParent(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_TARGET_SIZE, SCREEN_SPACING);
   auto& textLayout = textColumn.Add<ListLayout>();
   textLayout.ChildAlignment = TextAlignment::Left;
   const auto addText = [&](const char* name, TextRole role) { return &AddText(textColumn, name, "", FormatOf(role)); };
@@ -136,11 +136,11 @@ void BuildRecordingRow(SceneObject& root) {
 
   const auto addButton = [&](const char* name, std::string_view icon, float rightOffset, auto onClick) {
     auto& button = AddIconButton(root, name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-rightOffset, 0});
+    RectOf(button.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE), {-rightOffset, 0});
     button.Clicked.AddListener(&row, onClick);
     return Ref<SceneObject>(&button.Object());
   };
-  row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
+  row.SendButton = addButton("Send", ICON_SEND, TOUCH_TARGET_SIZE, [&row] { row.SendButtonClick(); });
   row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // a second tap would remove the recording from the queue
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });

@@ -139,13 +139,13 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
 
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   SceneObject& menuObject = AddRectangle(screenRoot, "HistoryScreen");  // stays active when the panel is hidden
-  RectOf(menuObject).Stretch();
+  RectOf(menuObject).FillParent();
   auto& menu = menuObject.Add<UploadHistoryMenuController>();
   SceneObject& screen = AddRectangle(menuObject, "Screen");
-  RectOf(screen).Stretch();
+  RectOf(screen).FillParent();
   menu.Screen = &screen;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
-  RectOf(panel).Stretch();
+  RectOf(panel).FillParent();
   panel.Add<Mask>();  // clips the content during the animation
   panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
@@ -154,15 +154,15 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   AddTitle(panel, LocalisedText("title"));
   menu.CloseButton = &AddCloseButton(panel);
   menu.Container = &RectOf(AddScrollingList(panel, "Recordings", true));
-  auto& sendAllButton = AddAction(AddFooter(panel), "SendAll", "");
+  auto& sendAllButton = AddActionButton(AddFooter(panel), "SendAll", "");
   menu.SendButton = &sendAllButton;
   menu.SendButtonText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
   auto& countText = AddText(sendAllButton.Object(), "Number", "",
                             FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(countText.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
+  RectOf(countText.Object()).PlaceAtAnchor({1, 0.5f}, {TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE});
   menu.SendCountText = &countText;
   auto& sendIcon = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
-  RectOf(sendIcon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
+  RectOf(sendIcon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
   menu.SendButtonIcon = &sendIcon.Object();
   screen.SetActive(false);
   return menu;

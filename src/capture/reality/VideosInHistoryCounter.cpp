@@ -22,12 +22,12 @@ VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
   auto& badge = AddImage(button, "Badge", DANGER_COLOUR);
   badge.SetSprite(DiscSprite());
   badge.IsHittable = false;
-  RectOf(badge.Object()).Place({1, 1}, Vector2(BADGE_SIZE));
+  RectOf(badge.Object()).PlaceAtAnchor({1, 1}, Vector2(BADGE_SIZE));
   auto& counter = button.Add<VideosInHistoryCounter>();
   TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Tint = WHITE;
   auto& countText = AddText(badge.Object(), "Number", "", format);
-  RectOf(countText.Object()).Stretch();
+  RectOf(countText.Object()).FillParent();
   counter.CountText = &countText;
   counter.Badge = &badge.Object();
   return counter;

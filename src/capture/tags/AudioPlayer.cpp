@@ -31,7 +31,7 @@ void AudioPlayer::OnEveryFrame() {
 
 void AudioPlayer::UpdateDisplay(double positionSeconds) {
   if (!TimerText) return;  // the screen is being destroyed
-  const double length = _clip ? _clip->Seconds() : 0;
+  const double length = _clip ? _clip->DurationSeconds() : 0;
   TimerText->SetText(FormatDuration(length - positionSeconds));
   TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal,
                             length > 0 ? static_cast<float>(positionSeconds / length) : 0);

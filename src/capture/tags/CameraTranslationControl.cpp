@@ -13,7 +13,7 @@ namespace {
 
 constexpr double NEVER = std::numeric_limits<double>::infinity();
 
-std::string FormatMetres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
+std::string FormatMetres(float metres) { return FormatNumberForUser(metres, 2, 2) + "m"; }
 
 // Arranges the panel's widgets side by side in landscape. The panel is then so low that the object stays visible.
 void ArrangePanel(SceneObject& panel) {
@@ -32,8 +32,8 @@ void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, 
 // Changes the object's distance within its limits. An object that is already outside does not jump to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
   // Ends the effect of ReleaseTarget(): the object follows the camera again.
-  _followStartsAt = std::min(_followStartsAt, CurrentClock().FrameSeconds());
-  const float swipeCentimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
+  _followStartsAt = std::min(_followStartsAt, CurrentClock().FrameStartedAt());
+  const float swipeCentimetres = (pointer.Position.y - pointer.PreviousPosition.y) / (10 * PixelsPerMillimetre());
   SetDistance(std::clamp(_cameraDistance + swipeCentimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
                          std::max(MAX_DISTANCE, _cameraDistance)));
 }
@@ -51,7 +51,7 @@ void CameraTranslationControl::SetDistance(float metres) {
 
 void CameraTranslationControl::OnEnabled() {
   constexpr double FOLLOW_DELAY = 0.25;  // seconds until the object follows the camera
-  if (_followStartsAt != NEVER) _followStartsAt = CurrentClock().FrameSeconds() + FOLLOW_DELAY;
+  if (_followStartsAt != NEVER) _followStartsAt = CurrentClock().FrameStartedAt() + FOLLOW_DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
@@ -63,7 +63,7 @@ void CameraTranslationControl::OnDisabled() {
 void CameraTranslationControl::ReleaseTarget() { _followStartsAt = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_movedObject && CurrentClock().FrameSeconds() >= _followStartsAt) FollowCamera();
+  if (_movedObject && CurrentClock().FrameStartedAt() >= _followStartsAt) FollowCamera();
 }
 
 // Places the object in front of the camera, or on a detected surface if one is close to this point.
@@ -89,7 +89,7 @@ void CameraTranslationControl::ShowDepth() {
 CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
   constexpr float VALUE_ROW_HEIGHT = 46;
   SceneObject& object = AddRectangle(screen, "PositionTranslation");
-  RectOf(object).Stretch();
+  RectOf(object).FillParent();
   object.SetActive(false);  // OnCreated() must run only when all members are set
   auto& control = object.Add<CameraTranslationControl>();
   control.CloseButton = &AddCloseButtonOverScene(object);
@@ -116,7 +116,7 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   addValue("Distance", 0, distanceLabel, control.DistanceValue);
   distanceLabel->SetText(Localise("Tags/distance"));
   addValue("Depth", 1, control.DepthLabel, control.DepthValue);
-  control.NextButton = &AddAction(panel, "Next", std::move(nextCaption));
+  control.NextButton = &AddActionButton(panel, "Next", std::move(nextCaption));
 
   ArrangePanel(panel);
   DisplayOrientation::Instance().OrientationChanged.AddListener(&control,

@@ -19,14 +19,14 @@ InputField& AddComment(SceneObject& list) {
     format.Wrap = true;
     format.Alignment = TextAlignment::TopLeft;
     text->SetFormat(format);
-    RectOf(text->Object()).Stretch(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
+    RectOf(text->Object()).FillParent(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
   }
   auto& layoutElement = field.Object().Add<LayoutElement>();
   layoutElement.PreferredSize = {-1, MIN_COMMENT_HEIGHT};
   field.ValueChanged.AddListener(&field, [&field, &layoutElement](const std::string&) {
     layoutElement.PreferredSize.y =
         std::max(MIN_COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
-    field.Object().SubtreeChanged();
+    field.Object().MarkSubtreeChanged();
   });
   return field;
 }
@@ -37,9 +37,9 @@ void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
   ButtonPairController& photoRow = *PhotoButtonPairController;
   photoRow.SetIsMediaRecorded(photo != nullptr);
   if (!photo) return;
-  photoRow.Picture->SetTint(WHITE);
-  photoRow.Picture->Object().GetOrAdd<CroppedPicture>();
-  photoRow.Picture->SetTexture(photo);
+  photoRow.PreviewImage->SetTint(WHITE);
+  photoRow.PreviewImage->Object().GetOrAdd<CroppedPicture>();
+  photoRow.PreviewImage->SetTexture(photo);
 }
 
 void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& seconds) {
@@ -49,7 +49,7 @@ void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& se
 
 ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
   SceneObject& object = AddRectangle(screen, "ContentEditing");
-  RectOf(object).Stretch();
+  RectOf(object).FillParent();
   auto& container = object.Add<ContentEditingUIContainer>();
   container.Panel = &AddSheetPanel(object, object, "Panel", std::move(title));
   SceneObject& sheet = container.Panel->Object();
@@ -61,7 +61,7 @@ ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string ti
   container.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
   container.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
   container.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
-  container.SubmitButton = &AddAction(AddFooter(sheet), "Submit", std::move(submitCaption));
+  container.SubmitButton = &AddActionButton(AddFooter(sheet), "Submit", std::move(submitCaption));
   object.SetActive(false);
   return container;
 }
@@ -78,15 +78,15 @@ std::vector<TagToggle> AddTagTypes(SceneObject& list) {
   auto& group = typeRow.Add<ToggleGroup>();
   std::vector<TagToggle> toggles;
   for (const auto& [type, name] : EnumEntries<TagType>()) {
-    auto& typeButton = AddImage(typeRow, std::string(name), CLEAR);
-    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, ROW_HEIGHT});
+    auto& typeButton = AddImage(typeRow, std::string(name), TRANSPARENT);
+    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_TARGET_SIZE, ROW_HEIGHT});
     auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
     selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));
     selectionMark.IsHittable = false;
-    RectOf(selectionMark.Object()).Stretch();
+    RectOf(selectionMark.Object()).FillParent();
     auto& picture = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
     picture.IsHittable = false;
-    RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
+    RectOf(picture.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
     TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
     format.Size = 14;
     format.Tint = TEXT_COLOUR;

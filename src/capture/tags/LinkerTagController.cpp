@@ -48,13 +48,13 @@ void LinkerTagController::OnPlacemarkSelectButtonClick() {
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   constexpr float RING_SIZE = 44, DOT_SIZE = 16, BUBBLE_WIDTH = 260;
   SceneObject& picker = AddRectangle(screenRoot, "PlacemarkPicker");
-  RectOf(picker).Stretch();
+  RectOf(picker).FillParent();
   picker.SetActive(false);  // OnCreated() must run only when all members are set
   auto& linker = picker.Add<LinkerTagController>();
 
   const auto addCursor = [&](const char* name, std::string_view icon, float size, Colour colour) {
     auto& cursor = AddIcon(picker, name, icon, colour);
-    RectOf(cursor.Object()).Place({0.5f, 0.5f}, Vector2(size));
+    RectOf(cursor.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(size));
     return &cursor.Object();
   };
   addCursor("Cursor", "o 12 12 10", RING_SIZE, WHITE);
@@ -62,7 +62,7 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   linker.HighlightedCursor->SetActive(false);
 
   SceneObject& bubble = AddRectangle(picker, "Bubble");
-  RectOf(bubble).Place({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_SIZE}, {0, RING_SIZE + TOUCH_SIZE / 2});
+  RectOf(bubble).PlaceAtAnchor({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_TARGET_SIZE}, {0, RING_SIZE + TOUCH_TARGET_SIZE / 2});
   BuildLinkObjectInfoBubble(bubble);
   linker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
   bubble.SetActive(false);
@@ -72,8 +72,8 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   SceneObject& row = AddButtonRow(panel);
   linker.CancelButton =
-      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  linker.SelectButton = &AddAction(row, "Select", Localise("Tags/link"));
+      &AddActionButton(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  linker.SelectButton = &AddActionButton(row, "Select", Localise("Tags/link"));
   linker.SelectButton->SetInteractable(false);
   return linker;
 }
@@ -102,12 +102,12 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   preview.ButtonPair = &pair;
 
   SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
-  const RectTransform& pictureRect = RectOf(pair.Picture->Object());
-  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE),
-                       {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
+  const RectTransform& pictureRect = RectOf(pair.PreviewImage->Object());
+  RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
+                               {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
   BuildSymbol(*preview.Symbol);
-  pair.Picture->Object().SetActive(false);
+  pair.PreviewImage->Object().SetActive(false);
 
   SceneObject& captions = AddRectangle(*pair.ButtonPreview, "Lines");
   const RectTransform& textRect = RectOf(pair.Text->Object());

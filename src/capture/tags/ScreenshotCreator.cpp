@@ -8,7 +8,7 @@ namespace plom {
 Routine ScreenshotCreator::MakeScreenshot() {
   RoutineOf<Image> screenshot = CaptureScreenshot();
   co_yield screenshot;
-  const auto image = std::make_shared<const Image>(std::any_cast<const Image&>(screenshot.Current()));
+  const auto image = std::make_shared<const Image>(std::any_cast<const Image&>(screenshot.LastValue()));
   const auto encodeJob = RunJob([image] { return EncodeJpg(*image); });
   co_yield Operation(encodeJob);
   ScreenshotData = encodeJob->Result();

@@ -23,7 +23,7 @@ RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = Http
     }
     const auto failure = std::make_exception_ptr(
         UnexpectedStatus(response.Error.empty() ? StatusText(response.Status) : response.Error, response.Status));
-    if (IsRefused(failure)) std::rethrow_exception(failure);
+    if (IsRequestRefused(failure)) std::rethrow_exception(failure);
     LogManager::GetLogger("StoredMedia")
         ->LogWarningFormat("Retrying the download of a stored file. {0}", MessageOf(failure));
     co_yield retryPause.Wait();

@@ -35,12 +35,12 @@ void TagCreationController::StoreLocation(const Vector3& point) {
   _tagLocation = GetTagGeocoordinate(point);
   Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
     if (estimate.Source != LocationSource::None)
-      _tagLocation = {estimate.Place.Latitude, estimate.Place.Longitude, _tagLocation.Altitude};
+      _tagLocation = {estimate.Position.Latitude, estimate.Position.Longitude, _tagLocation.Altitude};
   });
 }
 
 Routine TagCreationController::SubmitTag() {
-  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  const Routine upload = _sending.RunWithCancelButton(UploadMedia());
   co_yield upload;
   TagsApiClient::Tag tag = CreateTagData();
   tag.Location = _tagLocation;

@@ -131,14 +131,14 @@ Routine TagEditingController::LoadStoredRecording() {
   }
   if (VoiceRecorder->FileUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
   VoiceRecorder->RecordedAudioClip = *download.Result();
-  VoiceRecorder->ClipFileName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
-  Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->Seconds());
+  VoiceRecorder->ClipFileName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameStartedAt());
+  Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->DurationSeconds());
 }
 
 // ---- sending ----
 
 Routine TagEditingController::SubmitContent() {
-  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  const Routine upload = _sending.RunWithCancelButton(UploadMedia());
   co_yield upload;
   const Routine update = UpdateTag({});
   co_yield update;
@@ -162,7 +162,7 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
   tag.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
   const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tag));
   co_yield update.Run();
-  if (MayBeStored(update.Exception())) _possibleServerContents.push_back(CreateTagData());
+  if (MayHaveStoredRecord(update.Exception())) _possibleServerContents.push_back(CreateTagData());
   update.Wait();
 
   changedTag.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};

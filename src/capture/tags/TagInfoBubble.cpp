@@ -46,10 +46,10 @@ void BuildTagInfoBubble(SceneObject& root) {
   root.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
   bubble.Image = &AddImage(root, "Type");
   bubble.Image->IsHittable = false;
-  RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
+  RectOf(bubble.Image->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
 
   SceneObject& lines = AddRectangle(root, "Lines");
-  RectOf(lines).Stretch(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
+  RectOf(lines).FillParent(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
   auto& list = lines.Add<ListLayout>();
   list.ChildAlignment = TextAlignment::Left;
   const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {

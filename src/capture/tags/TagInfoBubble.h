@@ -25,7 +25,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
   Ref<TagPreviewController> _tagMarker;
 };
 
-// Builds the bubble. Pass this function to AddBubblePlaces().
+// Builds the bubble. Pass this function to AddCalloutBubbles().
 void BuildTagInfoBubble(SceneObject& root);
 
 }  // namespace plom

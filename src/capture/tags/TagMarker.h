@@ -44,7 +44,7 @@ class LineToSurfaceDrawer : public Component {
   Ref<SceneObject> _tagObject;
 };
 
-// Builds the marker of a tag. SceneTags::Marker needs this function.
+// Builds the marker of a tag. SceneTags::MarkerTemplate needs this function.
 void BuildTagMarker(SceneObject& root);
 // Builds only the sign, for the preview of a tag. It does not react to taps, and the cursor ignores it.
 void BuildTagSign(SceneObject& root);

@@ -65,7 +65,7 @@ void TagMenuController::Close() {
 }
 
 void TagMenuController::ShowPhotoPreview() {
-  if (FullScreenPhoto->Picture().Image) FullScreenPhoto->Object().Parent()->SetActive(true);
+  if (FullScreenPhoto->CurrentSprite().Image) FullScreenPhoto->Object().Parent()->SetActive(true);
 }
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
@@ -82,7 +82,7 @@ void TagMenuController::OnEveryFrame() {
 
 namespace {
 
-constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
+constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING;
 
 // Lets the user close the card by a flick down on this part. If the part can be scrolled, the flick only scrolls it.
 void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
@@ -94,18 +94,18 @@ void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
 }
 
 SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
-  SceneObject& header = AddImage(panel, "Header", CLEAR).Object();
+  SceneObject& header = AddImage(panel, "Header", TRANSPARENT).Object();
   RectOf(header).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
   menu.TypeIcon = &AddImage(header, "Type");
   menu.TypeIcon->IsHittable = false;
-  RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
+  RectOf(menu.TypeIcon->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
   const auto addText = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(header, name, "", format);
     text.IsHittable = false;
-    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
+    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
     return &text;
   };
   menu.CreatorDevice = addText("Device", TextRole::Heading, 0.42f, 0.84f);
@@ -116,11 +116,11 @@ SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
 AudioPlayer& AddPlayer(SceneObject& list) {
   auto& row = AddImage(list, "Recording", FIELD_COLOUR);
   row.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(row.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& player = row.Object().Add<AudioPlayer>();
   const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
     auto& button = AddIconButton(row.Object(), name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({0, 0.5f}, Vector2(TOUCH_SIZE));
+    RectOf(button.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
     button.Clicked.AddListener(&player, action);
     return &button.Object();
   };
@@ -133,25 +133,25 @@ AudioPlayer& AddPlayer(SceneObject& list) {
     bar.IsHittable = false;
     RectOf(bar.Object())
         .SetAnchors({0, 0.5f}, {1, 0.5f})
-        .SetOffsetMin({TOUCH_SIZE, -BAR_HEIGHT / 2})
+        .SetOffsetMin({TOUCH_TARGET_SIZE, -BAR_HEIGHT / 2})
         .SetOffsetMax({-TIME_WIDTH - SCREEN_SPACING, BAR_HEIGHT / 2});
     return &bar;
   };
-  addBar("Track", LINE_COLOUR);
+  addBar("Track", SEPARATOR_COLOUR);
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   player.TimerText =
       &AddText(row.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
-  RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
+  RectOf(player.TimerText->Object()).PlaceAtAnchor({1, 0.5f}, {TIME_WIDTH, TOUCH_TARGET_SIZE});
   return player;
 }
 
 void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
   auto& background = AddImage(root, "FullScreenPhoto", BLACK);
-  RectOf(background.Object()).Stretch();
+  RectOf(background.Object()).FillParent();
   menu.FullScreenPhoto = &AddImage(background.Object(), "Photo");
   menu.FullScreenPhoto->SetPreserveAspect(true);
-  RectOf(menu.FullScreenPhoto->Object()).Stretch();
+  RectOf(menu.FullScreenPhoto->Object()).FillParent();
   background.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::HidePhotoPreview);
   background.Object().SetActive(false);
 }
@@ -161,8 +161,8 @@ void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
 void BuildTagMenu(SceneObject& root) {
   auto& menu = root.Add<TagMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  auto& sceneArea = AddImage(root, "Beside", CLEAR);
-  RectOf(sceneArea.Object()).Stretch();
+  auto& sceneArea = AddImage(root, "Beside", TRANSPARENT);
+  RectOf(sceneArea.Object()).FillParent();
   sceneArea.Object().SetAsFirstSibling();
   sceneArea.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
@@ -172,7 +172,7 @@ void BuildTagMenu(SceneObject& root) {
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
   panel.Add<SheetWidthLimiter>();
   SceneObject& list = AddScrollingList(panel, "List");
-  RectOf(*list.Parent()).Stretch(0, 0, 0, HEADER_HEIGHT);
+  RectOf(*list.Parent()).FillParent(0, 0, 0, HEADER_HEIGHT);
   panel.Add<ContentHeightFitter>().Content = &RectOf(list);
   AddClosingFlick(AddHeader(panel, menu), menu);
   AddClosingFlick(*list.Parent(), menu);
@@ -182,7 +182,7 @@ void BuildTagMenu(SceneObject& root) {
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
   auto& placeholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
-  RectOf(placeholder.Object()).Place({0.5f, 0.5f}, Vector2(ICON_SIZE));
+  RectOf(placeholder.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);
   menu.LinkedPlacemark = &AddLinkedPlacemark(list);
@@ -191,7 +191,7 @@ void BuildTagMenu(SceneObject& root) {
 
   SceneObject& row = AddButtonRow(list);
   const auto addButton = [&](const char* name, const char* captionKey, GuidEvent& event) {
-    AddAction(row, name, Localise(captionKey), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
+    AddActionButton(row, name, Localise(captionKey), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
       event.Invoke(menu.Id());
     });
   };

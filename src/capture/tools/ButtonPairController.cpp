@@ -17,7 +17,7 @@ CaptionedButton AddCaptionedButton(SceneObject& row, const char* name, std::stri
                                    Colour background, float rightMargin) {
   auto& backgroundImage = AddImage(row, name, background);
   backgroundImage.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(backgroundImage.Object()).Stretch();
+  RectOf(backgroundImage.Object()).FillParent();
   auto& picture = AddIcon(backgroundImage.Object(), "Picture", icon, ACCENT_COLOUR);
   RectOf(picture.Object())
       .SetAnchors({0, 0}, {0, 1})
@@ -28,7 +28,7 @@ CaptionedButton AddCaptionedButton(SceneObject& row, const char* name, std::stri
   format.Wrap = false;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& caption = AddText(backgroundImage.Object(), "Text", std::move(text), format);
-  RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
+  RectOf(caption.Object()).FillParent(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
   return {&backgroundImage.Object(), &backgroundImage.Object().Add<Button>(), &picture, &caption};
 }
 
@@ -41,19 +41,20 @@ void ButtonPairController::SetIsMediaRecorded(bool isRecorded) {
 
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption) {
   SceneObject& object = AddRectangle(list, std::move(name));
-  RectOf(object).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(object).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& pair = object.Add<ButtonPairController>();
   const CaptionedButton addButton =
       AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
-  const CaptionedButton previewButton = AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
+  const CaptionedButton previewButton =
+      AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_TARGET_SIZE);
   pair.Button = addButton.Object;
   pair.AddButton = addButton.Button;
   pair.ButtonPreview = previewButton.Object;
   pair.PreviewButton = previewButton.Button;
-  pair.Picture = previewButton.Picture;
+  pair.PreviewImage = previewButton.Picture;
   pair.Text = previewButton.Text;
   pair.RemoveButton = &AddIconButton(*previewButton.Object, "Remove", ICON_CLOSE, Background::Sheet);
-  RectOf(pair.RemoveButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(pair.RemoveButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   pair.SetIsMediaRecorded(false);
   return pair;
 }

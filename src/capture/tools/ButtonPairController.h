@@ -12,7 +12,7 @@ class ButtonPairController : public Component {
 
   Ref<plom::Button> AddButton;                    // component of the object Button
   Ref<plom::Button> PreviewButton, RemoveButton;  // component of ButtonPreview; cross at its right edge
-  Ref<ImageGraphic> Picture;                      // on ButtonPreview; an icon, unless the form sets a photo
+  Ref<ImageGraphic> PreviewImage;                 // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
 
   void SetIsMediaRecorded(bool isRecorded);

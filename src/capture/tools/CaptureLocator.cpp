@@ -20,7 +20,7 @@ constexpr double MAX_WALKING_SPEED = 2;  // metres per second
 
 bool HasJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_START_SECONDS; }
 
-bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsLost(); }
+bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsTrackingLost(); }
 
 // Returns the estimate of LocateUser(). If its source is None, returns the one of LocateByGnss() instead, but not while
 // tracking is lost or the application has just resumed.
@@ -41,8 +41,8 @@ struct CaptureLocator::UserPose {
   LocationEstimate EstimateLocation(const Vector3& point) const {
     const Vector3 offset = FromEuler({0, static_cast<float>(-HeadingOfNorth), 0}) * (point - Position);
     LocationEstimate pointEstimate = Estimate;
-    pointEstimate.Place =
-        Estimate.Place + GpsUtils::ConvertMetersToGeodetic(offset.z, offset.x, offset.y, Estimate.Place.Latitude);
+    pointEstimate.Position =
+        Estimate.Position + GpsUtils::ConvertMetersToGeodetic(offset.z, offset.x, offset.y, Estimate.Position.Latitude);
     return pointEstimate;
   }
 };
@@ -57,8 +57,8 @@ bool CaptureLocator::PendingCapture::IsBetterPosition(const UserPose& userPose) 
   if (userPose.Estimate.Source == LocationSource::Scene) return true;
   if (userPose.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
   HasCheckedGnss = !HasJustResumed();
-  const double distanceToEstimate = GpsUtils::GetDistance(userPose.EstimateLocation(Point).Place, Estimate.Place);
-  const double fixError = ErrorBound(userPose.Estimate.Fix);
+  const double distanceToEstimate = GpsUtils::GetDistance(userPose.EstimateLocation(Point).Position, Estimate.Position);
+  const double fixError = MaxFixError(userPose.Estimate.Fix);
   // While tracking is lost, a fix is only better if the user cannot have walked to its position since the capture.
   if (IsTrackingLost()) {
     const double secondsSinceCapture = CurrentClock().MonotonicSeconds() - CapturePose->MeasuredAt;
@@ -68,7 +68,7 @@ bool CaptureLocator::PendingCapture::IsBetterPosition(const UserPose& userPose) 
   // Without a heading, it may even be the opposite direction.
   const double offsetError =
       (userPose.SourceOfHeading == HeadingSource::None ? 2 : 1) * glm::distance(Point, userPose.Position);
-  return fixError + offsetError < std::max(ErrorBound(Estimate.Fix), distanceToEstimate);
+  return fixError + offsetError < std::max(MaxFixError(Estimate.Fix), distanceToEstimate);
 }
 
 // Updates position and heading if the user's current pose gives better values. Returns false if nothing has changed.

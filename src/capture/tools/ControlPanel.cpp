@@ -20,7 +20,7 @@ SceneObject& AddControlPanel(SceneObject& screen) {
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   RectOf(panel).SetSizeDelta({PANEL_WIDTH, 0});
   auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
   list.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
   panel.Add<ControlPanel>();

@@ -10,7 +10,7 @@ class CroppedPicture : public Component {
   void OnEveryFrame() override;
 
  private:
-  std::uint64_t _croppedTextureNumber = 0;  // Texture::Number()
+  std::uint64_t _croppedTextureNumber = 0;  // Texture::UniqueId()
   Vector2 _sizeWhenCropped{0};              // size of the scene object when the texture was cropped
 };
 

@@ -13,7 +13,7 @@ std::string FormatDuration(double seconds) {
   return Format("{0:D2}:{1:D2}", wholeSeconds / 60 % 60, wholeSeconds % 60);
 }
 
-double RecordTimer::Seconds() const { return _startedAt ? CurrentClock().MonotonicSeconds() - *_startedAt : 0; }
+double RecordTimer::ElapsedSeconds() const { return _startedAt ? CurrentClock().MonotonicSeconds() - *_startedAt : 0; }
 
 void RecordTimer::StartTimer() {
   _startedAt = CurrentClock().MonotonicSeconds();
@@ -22,7 +22,7 @@ void RecordTimer::StartTimer() {
 }
 
 void RecordTimer::UpdateTimerText() {
-  RecordedAudioTime = FormatDuration(Seconds());
+  RecordedAudioTime = FormatDuration(ElapsedSeconds());
   TimerTextUpdated.Invoke(RecordedAudioTime);
 }
 

@@ -15,8 +15,8 @@ class RecordTimer : public Component {
   std::string RecordedAudioTime = RESET_TIMER_TEXT;  // StopTimer() does not reset it
 
   void StartTimer();
-  void StopTimer();        // raises TimerTextUpdated with "00:00"
-  double Seconds() const;  // since the start; 0 if the timer is stopped
+  void StopTimer();               // raises TimerTextUpdated with "00:00"
+  double ElapsedSeconds() const;  // since the start; 0 if the timer is stopped
 
  private:
   void UpdateTimerText();

@@ -16,8 +16,8 @@ void SceneVideoRecorder::Start(const VideoFormat& format) {
   CurrentPhone().VideoRecorder->Start(file, format);
   _videoFile = file;
   _videoFormat = format;
-  _frameTexture = Texture::Target(format.Width, format.Height);
-  _startedAt = CurrentClock().FrameSeconds();
+  _frameTexture = Texture::CreateTarget(format.Width, format.Height);
+  _startedAt = CurrentClock().FrameStartedAt();
   _dueFrameCount = 0;
   _recordingFailure.clear();
   _recordingRoutine = StartRoutine(RecordFrames(this));
@@ -38,7 +38,7 @@ Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
 }
 
 void SceneVideoRecorder::AddFrame() {
-  const double recordedSeconds = CurrentClock().FrameSeconds() - _startedAt;
+  const double recordedSeconds = CurrentClock().FrameStartedAt() - _startedAt;
   const auto dueFrameCount = static_cast<std::int64_t>(recordedSeconds * _videoFormat.FramesPerSecond + 0.5) + 1;
   // Skips this frame if the screen draws more frames than the video needs, or if the clock is paused.
   if (dueFrameCount <= _dueFrameCount) return;

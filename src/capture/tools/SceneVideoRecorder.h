@@ -30,7 +30,7 @@ class SceneVideoRecorder : public Component {
   bool IsRunning() const { return _recordingRoutine.IsRunning(); }
 
   // Path of the current video. The file exists only when the video is complete.
-  const std::filesystem::path& File() const { return _videoFile; }
+  const std::filesystem::path& VideoPath() const { return _videoFile; }
 
   // Stops recording. Calls back when the file is complete, even if this component has been destroyed. After a failure,
   // the path is empty, and the file is deleted.

@@ -12,7 +12,7 @@ RoutineOf<Image> CaptureScreenshot() {
   RoutineOf<Image> screenshot = TakeScreenshot();
   co_yield screenshot;
   hiddenMessages = nullptr;
-  co_yield std::any_cast<const Image&>(screenshot.Current());
+  co_yield std::any_cast<const Image&>(screenshot.LastValue());
 }
 
 }  // namespace plom

@@ -52,13 +52,13 @@ void VoiceRecordController::StopRecording() {
   if (!IsRecording()) return;
   Timer->StopTimer();
   RecordedAudioClip = _capturer.StopRecordingWithoutSave();
-  ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameSeconds());
+  ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameStartedAt());
   StopAudioRecording.Invoke();
 }
 
 void VoiceRecordController::OnEveryFrame() {
   if (!IsRecording()) return;
-  const double seconds = Timer->Seconds(), maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
+  const double seconds = Timer->ElapsedSeconds(), maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
   if (StopsAtMaxLength ? seconds >= maxSeconds : seconds > maxSeconds) StopRecording();
 }
 
@@ -75,7 +75,7 @@ std::string VoiceRecordController::GetDefaultAudioLength() {
 VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   constexpr float DOT_SIZE = 14;
   SceneObject& recorderObject = AddRectangle(screen, "VoiceRecorder");
-  RectOf(recorderObject).Stretch();
+  RectOf(recorderObject).FillParent();
   auto& controller = recorderObject.Add<VoiceRecordController>();
   controller.Timer = &recorderObject.Add<RecordTimer>();
 
@@ -86,7 +86,7 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   auto& timeText = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
   auto& dot = AddImage(timeText.Object(), "Recording", DANGER_COLOUR);
   dot.SetSprite(DiscSprite());
-  RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
+  RectOf(dot.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
   controller.Timer->TimerTextUpdated.AddListener(&timeText,
                                                  [&timeText](const std::string& text) { timeText.SetText(text); });
   AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
@@ -94,8 +94,8 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
 
   SceneObject& row = AddButtonRow(panel);
   controller.CancelButton =
-      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  controller.StopButton = &AddAction(row, "Stop", Localise("Labels/tag_stop_recording_label"));
+      &AddActionButton(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  controller.StopButton = &AddActionButton(row, "Stop", Localise("Labels/tag_stop_recording_label"));
   controller.RecordingView = &panel;
   panel.SetActive(false);
   return controller;

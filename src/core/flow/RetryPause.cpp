@@ -16,10 +16,10 @@ bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
-  const double pauseEndsAt = CurrentClock().FrameSeconds() + pause->_nextPauseSeconds;
+  const double pauseEndsAt = CurrentClock().FrameStartedAt() + pause->_nextPauseSeconds;
   pause->_nextPauseSeconds = std::min(2 * pause->_nextPauseSeconds, pause->_maxPauseSeconds);
   while (HasNetwork()) {
-    const double remainingSeconds = pauseEndsAt - CurrentClock().FrameSeconds();
+    const double remainingSeconds = pauseEndsAt - CurrentClock().FrameStartedAt();
     if (remainingSeconds <= 0) co_return;
     co_yield Seconds{std::min(remainingSeconds, NETWORK_CHECK_SECONDS)};
   }

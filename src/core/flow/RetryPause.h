@@ -8,11 +8,11 @@ namespace plom {
 
 class RetryPause {
  public:
-  static constexpr double FIRST_SECONDS = 10, MAX_SECONDS = 300;
+  static constexpr double FIRST_PAUSE_SECONDS = 10, MAX_PAUSE_SECONDS = 300;
   // Shorter delays for requests that the user is waiting for, such as the search for a place, and the sign-in.
-  static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
+  static constexpr double SEARCH_PAUSE_SECONDS = 3, SIGN_IN_PAUSE_SECONDS = 5;
 
-  explicit RetryPause(double firstSeconds = FIRST_SECONDS, double maxSeconds = MAX_SECONDS)
+  explicit RetryPause(double firstSeconds = FIRST_PAUSE_SECONDS, double maxSeconds = MAX_PAUSE_SECONDS)
       : _firstPauseSeconds(firstSeconds), _maxPauseSeconds(maxSeconds), _nextPauseSeconds(firstSeconds) {}
 
   Routine Wait();                                           // this object must outlive the routine

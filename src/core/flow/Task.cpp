@@ -63,7 +63,7 @@ bool Task<void>::IsFaulted() const { return _state->IsFaulted; }
 bool Task<void>::IsCanceled() const { return _state->IsCanceled; }
 bool Task<void>::IsCompleted() const { return _state->IsCompleted; }
 std::exception_ptr Task<void>::Exception() const { return _state->Exception; }
-const std::any& Task<void>::LastValue() const { return _state->Routine.Current(); }
+const std::any& Task<void>::LastValue() const { return _state->Routine.LastValue(); }
 Routine Task<void>::Run() const { return RunRoutine(_state); }
 void Task<void>::Cancel() { _state->IsCanceled = true; }
 
@@ -84,13 +84,13 @@ Routine Task<void>::RunRoutine(std::shared_ptr<State> state) {
     }
     if (!hasYielded) break;
     try {
-      co_yield WaitInstructionOf(state->Routine.Current());
+      co_yield WaitInstructionOf(state->Routine.LastValue());
     } catch (...) {
       innerFailure = std::current_exception();
     }
   }
   if (!state->IsFaulted && !state->IsCanceled && Log().IsTraceEnabled())
-    Log().LogTrace(Format("Run end with value type {0}.", DescribeForLog(state->Routine.Current())));
+    Log().LogTrace(Format("Run end with value type {0}.", DescribeForLog(state->Routine.LastValue())));
   state->Complete();
 }
 

@@ -119,7 +119,7 @@ class TransitionTableFsm {
   bool IsInState(StateType state) const { return _currentState == state; }  // false for the parent of the current state
   StateType GetCurrentState() const { return _currentState; }
   // True if the current state has a transition for the event. Global actions do not count.
-  bool Handles(EventType event) const {
+  bool HasTransitionFor(EventType event) const {
     return std::any_of(_transitions.begin(), _transitions.end(), [&](const Transition& transition) {
       return transition.From == _currentState && transition.Event == event;
     });

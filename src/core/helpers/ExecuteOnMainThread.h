@@ -26,7 +26,7 @@ class ExecuteOnMainThread : public Component {
   const std::shared_ptr<ActionQueue> RunOnMainThread = std::make_shared<ActionQueue>();
 
   // Sets a function that is called on quit, when the application loses the focus, and when it resumes after a pause.
-  void SetApplicationHandler(std::function<void()> handler) { _appStateHandler = std::move(handler); }
+  void SetAppStateHandler(std::function<void()> handler) { _appStateHandler = std::move(handler); }
 
   // Runs all queued actions, including new actions that they add. If an action throws an exception, the remaining
   // actions run in the next frame.

@@ -17,7 +17,7 @@ double FeetToInchesUnitsConverter(double feet) { return (feet - std::trunc(feet)
 std::string MeasurmentUnitsToStringConverter(double unit) { return Format("{0:F0}", unit); }
 
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits) {
-  return NumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
+  return FormatNumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
 }
 
 std::string CentimetresText(float centimetres, MeasurementSystem system) {

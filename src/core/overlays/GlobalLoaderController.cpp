@@ -37,7 +37,7 @@ Image DrawValve() {
         if (glm::dot(direction, point) > 0 && distanceFromCentre < RIM_RADIUS)
           distanceFromWheel = std::min(distanceFromWheel, distanceFromSpoke);
       }
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceFromWheel / EDGE_BLUR, 0.0f, 1.0f)));
+      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceFromWheel / EDGE_BLUR, 0.0f, 1.0f)));
     }
   return image;
 }
@@ -63,9 +63,9 @@ void BuildLoaderOverlay(SceneObject& root) {
   valveCanvas.Kind = CanvasKind::Camera;
   valveCanvas.Order = CANVAS_ORDER;
   valveCanvas.SetScaler(REFERENCE_SIZE, 0);
-  RectOf(AddImage(valveCanvasObject, "Veil", BACKGROUND).Object()).Stretch();
+  RectOf(AddImage(valveCanvasObject, "Veil", BACKGROUND).Object()).FillParent();
   RectOf(AddImage(valveCanvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE_IMAGE)).Object())
-      .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
+      .PlaceAtAnchor({0.5f, 0.5f}, Vector2(VALVE_SIZE));
 
   // The cancel button has a canvas of its own, because other screens may cover the valve's canvas, which a camera
   // draws. The button has the same size in portrait and landscape.
@@ -74,7 +74,7 @@ void BuildLoaderOverlay(SceneObject& root) {
   cancelCanvas.Order = CANVAS_ORDER;
   cancelCanvas.SetScaler(REFERENCE_SIZE, 0.5f);
   auto& cancelButton = AddButton(cancelCanvasObject, "CancelButton", ToUpperForUser(Localise("Labels/cancel_label")));
-  RectOf(cancelButton.Object()).Place({0.5f, 0}, {CANCEL_WIDTH, TOUCH_SIZE}, {0, CANCEL_MARGIN});
+  RectOf(cancelButton.Object()).PlaceAtAnchor({0.5f, 0}, {CANCEL_WIDTH, TOUCH_TARGET_SIZE}, {0, CANCEL_MARGIN});
   cancelButton.Object().Add<TapGuard>();
   cancelButton.Object().SetActive(false);
   loader.CancelButton = &cancelButton;

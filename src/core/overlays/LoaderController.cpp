@@ -29,7 +29,7 @@ void LoaderController::HideLoader() {
   if (_operationCount == 0) ResetLoaderAfterTimeout();
 }
 
-void LoaderController::OfferCancel(std::function<void()> onCancel) {
+void LoaderController::SetCancelFunction(std::function<void()> onCancel) {
   _onCancel = std::move(onCancel);
   if (!_onCancel) UpdateCancelButton();
 }

@@ -26,7 +26,7 @@ class LoaderController : public Component, public ILoaderController {
 
   // Shows a cancel button on the overlay within a second. The button calls the function once. An empty function hides
   // the button. When the overlay is hidden, the function is removed, too.
-  void OfferCancel(std::function<void()> onCancel);
+  void SetCancelFunction(std::function<void()> onCancel);
 
   bool IsShown() const { return static_cast<bool>(_overlay); }
 

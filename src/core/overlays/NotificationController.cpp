@@ -15,7 +15,7 @@ constexpr Colour PANEL_COLOUR{0.13f, 0.16f, 0.2f, 0.95f};
 void AddSymbol(SceneObject& disc, const char* symbol, Colour tint = WHITE) {
   auto& text = AddText(disc, "Sign", symbol,
                        {.Size = TEXT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = tint});
-  RectOf(text.Object()).Stretch();
+  RectOf(text.Object()).FillParent();
 }
 
 // Draws a check mark, because the fonts have none.
@@ -38,13 +38,13 @@ SceneObject& BuildToast(SceneObject& root, Colour colour) {
   panel.SetSprite(RoundedSprite(PANEL_CORNER_RADIUS));
   panel.SetTint(PANEL_COLOUR);
   panel.IsHittable = false;
-  root.Add<ListLayout>().Inside = {DISC_SIZE + 2 * PADDING, PADDING, PADDING, PADDING};
+  root.Add<ListLayout>().InnerPadding = {DISC_SIZE + 2 * PADDING, PADDING, PADDING, PADDING};
 
   auto& disc = AddImage(root, "Mark", colour);
   disc.SetSprite(DiscSprite());
   disc.IsHittable = false;
   disc.Object().Add<LayoutElement>().IsIgnored = true;
-  RectOf(disc.Object()).Place({0, 0.5f}, Vector2(DISC_SIZE), {PADDING, 0});
+  RectOf(disc.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(DISC_SIZE), {PADDING, 0});
   auto& text = AddText(root, "Text", "", {.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE});
   root.Add<NotificationController>().NotificationText = &text;
   return disc.Object();

@@ -99,7 +99,7 @@ void NotificationManager::UpdateVisibility(SceneObject& toast) const {
 }
 
 void BuildNotificationArea(SceneObject& root) {
-  RectOf(root).Stretch();
+  RectOf(root).FillParent();
   root.Add<NotificationManager>();
   root.Add<ToastLayout>();
 }

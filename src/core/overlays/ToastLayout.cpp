@@ -161,7 +161,7 @@ float StackToasts(const std::vector<Ref<SceneObject>>& toasts, const Vector2& co
 
 }  // namespace
 
-float ToastLayout::LargestPanelRatio() const { return ScreenContent(Object()).LargestItemScreenRatio(); }
+float ToastLayout::LargestPanelScreenRatio() const { return ScreenContent(Object()).LargestItemScreenRatio(); }
 
 void ToastLayout::OnEndOfFrame() {
   std::vector<Ref<SceneObject>> toasts;
@@ -170,7 +170,7 @@ void ToastLayout::OnEndOfFrame() {
   const Canvas* canvas = CanvasOf(Object());
   if (!canvas || toasts.empty()) return _toasts.clear();  // there is nothing to position
   const Rectangle availableArea = RectOf(Object()).ScreenRectangle();
-  const double now = CurrentClock().FrameSeconds();
+  const double now = CurrentClock().FrameStartedAt();
   const bool needsNewPosition =
       _toasts.empty() || availableArea.Size() != std::exchange(_availableSize, availableArea.Size());
   const bool hasSameToasts = toasts == std::exchange(_toasts, toasts);

@@ -16,7 +16,7 @@ class AvoidedByToasts : public Component {};
 class ToastLayout : public Component {
  public:
   // Returns how much of the screen the largest visible graphic covers, such as a panel, menu or form: 0 to 1.
-  float LargestPanelRatio() const;
+  float LargestPanelScreenRatio() const;
 
   void OnEndOfFrame() override;
 
@@ -27,7 +27,7 @@ class ToastLayout : public Component {
   Vector2 _stackCorner{0};                // canvas units from the object's upper left corner to that of the toasts
   float _toastWidth = 0;
   Vector2 _availableSize{0};  // pixels
-  double _nextCheckAt = 0;    // compared with FrameSeconds()
+  double _nextCheckAt = 0;    // compared with FrameStartedAt()
 };
 
 }  // namespace plom

@@ -96,7 +96,7 @@ TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   EXPECT_THROW(cache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
   EXPECT_EQ(HexToColor("Fuchsia"), (Colour{1, 0, 1, 1}));
-  EXPECT_EQ(HexToColor("reddish"), CLEAR);
+  EXPECT_EQ(HexToColor("reddish"), TRANSPARENT);
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "none.png"), nullptr);
   ReplaceFile(Phone.System->Folder / "cut off.png", "\x89PNG");
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
@@ -151,7 +151,7 @@ TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
 
 TEST_F(SceneHelpers, SettingOneRectangleSideKeepsOthers) {
   auto& rectangle = RectOf(*SceneObject::Create("panel"));
-  rectangle.Stretch(1, 2, 3, 4);
+  rectangle.FillParent(1, 2, 3, 4);
   SetLeft(rectangle, 10);
   SetTop(rectangle, 40);
   EXPECT_EQ(rectangle.OffsetMin(), Vector2(10, 2));

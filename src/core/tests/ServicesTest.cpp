@@ -16,7 +16,7 @@ class ServicesTest : public PlomTest {};
 TEST_F(ServicesTest, SessionRejectsUnknownAndMistypedProperties) {
   EXPECT_FALSE(Session->GetProperty<Guid>("SessionId").IsEmpty());
   EXPECT_EQ(Session->GetProperty<std::string>("DeviceName"), "Model 7");
-  EXPECT_EQ(FailureOf([&] { Session->ActiveCompany(); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { Session->ActiveCompany(); }),
             "Property with name 'ActiveCompany' does not represented in ExecutionContext");
   Guid companyId = Guid::New();
   EXPECT_FALSE(Session->TryGetProperty("ActiveCompanyId", companyId));
@@ -33,7 +33,7 @@ TEST_F(ServicesTest, ConvertsScenePositionsToCoordinates) {
   const auto cameraObject = SceneObject::Create("Camera");
   cameraObject->SetTag("MainCamera");
   cameraObject->Add<Camera>();
-  EXPECT_EQ(FailureOf([&] { locationManager.Init(nullptr); }), "Value cannot be null: sceneManager");
+  EXPECT_EQ(ExceptionMessageOf([&] { locationManager.Init(nullptr); }), "Value cannot be null: sceneManager");
   locationManager.Init(&sceneRoot);
   locationManager.UpdateOriginLocation({45, 7, 300});
 
@@ -100,7 +100,7 @@ TEST_F(ServicesTest, TelemetryAddsContextAndLogsFailures) {
   const auto events = std::make_shared<std::vector<TelemetryEvent>>();
   Telemetry::SetPublisherFactory([events](TelemetryPlaceholder&) { return std::make_unique<TestPublisher>(events); });
   DestroyNow(Ref<SceneObject>(FindObject("/DynamicObjects")));
-  EXPECT_EQ(FailureOf([] { Telemetry::Instance(); }),
+  EXPECT_EQ(ExceptionMessageOf([] { Telemetry::Instance(); }),
             "Can't find root of the scene. DynamicObjects game object is expected.");
   SceneObject::Create("DynamicObjects");
   Telemetry::Instance().Send(Constants::TelemetryEvents::APP_START);
@@ -156,7 +156,7 @@ TEST_F(ServicesTest, PlaysClipsByCaseInsensitiveName) {
   clipsManager.RemoveAudioClip("Clicker");
   clipsManager.PlayAudioClip("Clicker");
   EXPECT_EQ(Rig.LogCount("Audio clip to play with name Clicker is not found."), 1);
-  EXPECT_GT(MakeClickSound().Seconds(), 0.01);
+  EXPECT_GT(MakeClickSound().DurationSeconds(), 0.01);
 }
 
 }  // namespace

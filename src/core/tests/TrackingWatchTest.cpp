@@ -16,8 +16,8 @@ class TrackingWatchTest : public PlomTest {
     CameraObject = SceneObject::Create("Camera", &*SessionOrigin);
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    Watch = &Owner->Object().Add<TrackingWatch>();
-    Watch->RelocalisationFailed.AddListener(&*Owner, [this] { ++FailedRelocalisationCount; });
+    Watch = &RoutineHost->Object().Add<TrackingWatch>();
+    Watch->RelocalisationFailed.AddListener(&*RoutineHost, [this] { ++FailedRelocalisationCount; });
     Rig.RunFrames();
   }
   void SetTracking(bool isWorking) {
@@ -57,17 +57,17 @@ TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
     FailedRelocalisationCount = 0;
     SetTracking(true);
     SetTracking(false);
-    EXPECT_TRUE(Watch->IsLost());
+    EXPECT_TRUE(Watch->IsTrackingLost());
     for (int i = 1; i <= 60; ++i) {
       CameraObject->SetLocalPosition({testCase.EstimatedPosition * static_cast<float>(i) / 60, 0, 0});
       Rig.RunFrames();
     }
-    EXPECT_NEAR(Watch->SecondsLost(), 60 * Rig.FRAME_SECONDS, 0.1);
+    EXPECT_NEAR(Watch->SecondsSinceTrackingLoss(), 60 * Rig.FRAME_SECONDS, 0.1);
     Watch->ShiftCamera({testCase.ReceiverShift, 0, 0});
     if (testCase.HasOriginChanged) Ar->OriginChanged.Invoke();
     CameraObject->SetLocalPosition({testCase.PositionAfterLoss, 0, 0});
     SetTracking(true);
-    EXPECT_FALSE(Watch->IsLost());
+    EXPECT_FALSE(Watch->IsTrackingLost());
     EXPECT_NEAR(SessionOrigin->Position().x, testCase.KeepsShift ? testCase.ReceiverShift : 0, 1e-4f);
     EXPECT_EQ(FailedRelocalisationCount, testCase.HasRelocalisationFailed);
   }
@@ -77,7 +77,7 @@ TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
 // display shows each camera image for two frames.
 TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   std::vector<Vector3> jumps;
-  Watch->Jumped.AddListener(&*Owner, [&](const Vector3& vector) { jumps.push_back(vector); });
+  Watch->CameraJumped.AddListener(&*RoutineHost, [&](const Vector3& vector) { jumps.push_back(vector); });
   // Changes the camera's speed evenly within ten seconds. Speeds are in metres per second.
   const auto accelerateCamera = [&](float startSpeed, float endSpeed, int framesPerImage) {
     constexpr int FRAME_COUNT = 300;
@@ -110,7 +110,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   moveCamera(0.1f);  // too short for a jump
   EXPECT_TRUE(jumps.empty());
   const Vector3 startPosition = Watch->PositionWithoutJumps();
-  EXPECT_EQ(Watch->SteadySince(), trackedSince);
+  EXPECT_EQ(Watch->StableTrackingSince(), trackedSince);
 
   accelerateCamera(1.3f, 1.3f, 1);
   moveCamera(0.3f);
@@ -120,7 +120,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   // PositionWithoutJumps() must include the user's walk, but not the jumps.
   EXPECT_LT(glm::distance(Watch->PositionWithoutJumps(), startPosition + RIGHT * 1.3f * 10.0f), 0.01f);
   EXPECT_LT(glm::distance(jumps[1], FORWARD * 0.2f), 1e-4f);
-  EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);
+  EXPECT_NEAR(Watch->StableTrackingSince(), CurrentClock().MonotonicSeconds(), 0.1);
   EXPECT_EQ(Watch->TrackedSince(), trackedSince);  // a jump is no loss of tracking
 
   SetTracking(false);
@@ -139,12 +139,12 @@ TEST_F(TrackingWatchTest, JumpAtTrackingLossIsNoRelocalisation) {
 }
 
 TEST_F(TrackingWatchTest, WaitsOnlyForSupportedTracking) {
-  EXPECT_FALSE(Watch->IsWorthWaitingFor());
+  EXPECT_FALSE(Watch->IsTrackingPending());
   SetTracking(false);
-  EXPECT_TRUE(Watch->IsWorthWaitingFor());
+  EXPECT_TRUE(Watch->IsTrackingPending());
   Ar->TrackingState = ArTrackingState::Unsupported;
   Rig.RunFrames();
-  EXPECT_FALSE(Watch->IsWorthWaitingFor());
+  EXPECT_FALSE(Watch->IsTrackingPending());
 }
 
 }  // namespace

@@ -120,7 +120,8 @@ TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
   std::vector<bool> validationResults;
-  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { validationResults.push_back(isValid); });
+  Form->ValidateFieldsContentEvent.AddListener(&*RoutineHost,
+                                               [&](bool isValid) { validationResults.push_back(isValid); });
   OpenButton("material").Click();
   Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
   Input("number").Focus();
@@ -166,7 +167,7 @@ TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
 }
 
 TEST_F(FormTest, FitsLongValueListToRotatedScreen) {
-  Owner->Object().Add<DisplayOrientation>();
+  RoutineHost->Object().Add<DisplayOrientation>();
   JsonMap<std::string> years;
   for (int year = 2000; year < 2020; ++year) years.emplace_back(std::to_string(year), std::to_string(year));
   Form->DropDownWindow->OpenDropDown(years, "2003");
@@ -191,7 +192,7 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
   Form->ShowTemplateDataFields(Record, Infos, false);
   Rig.RunFrames(2);
   const RectTransform& field = RectOf(OpenButton("material").Object());
-  EXPECT_EQ(field.Size().y, TOUCH_SIZE);
+  EXPECT_EQ(field.Size().y, TOUCH_TARGET_SIZE);
   OpenButton("material").Click();
   Form->DropDownWindow->OnValueChanged.Invoke("2");
   LayOutNow(*Form->FieldsContainer);
@@ -201,7 +202,7 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
 TEST_F(FormTest, ShowsNoFieldsForUnknownType) {
   AddAttribute("known", "string", "");
   AddAttribute("strange", "blob", "");
-  EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),
             "[FieldTypeComparer]: Object with type blob is not supported");
   Rig.RunFrames();
   EXPECT_EQ(Form->FieldsContainer->ChildCount(), 0u);

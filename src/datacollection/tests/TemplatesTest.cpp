@@ -69,14 +69,14 @@ TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
   Session->SetProperty("IdentityData", Run(IdentityApiClient(server.Url(), SessionProperties())
                                                .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
                                            .Result());
-  auto& cache = Owner->Object().Add<TemplatesCacheProvider>();
+  auto& cache = RoutineHost->Object().Add<TemplatesCacheProvider>();
   SceneObject& menu = *SceneObject::Create("Menu");
   auto& button = AddButton(menu, "New", "");
   auto& statusSpectator = menu.Add<DataCollectionStatusSpectator>();
   statusSpectator.DataCollectionButton = &button.Object();
   statusSpectator.Initialize(&*Session, &cache);
 
-  server.Fail({.Path = "placemarktemplates", .Status = 500, .Times = 1});
+  server.AddFault({.Path = "placemarktemplates", .Status = 500, .Times = 1});
   statusSpectator.UpdateStatus();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("request failed") > 0; }));
   Rig.RunFrames(3);
@@ -84,7 +84,7 @@ TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
 
   const auto stoppedLoad = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
   const Task<TemplatesCacheProvider::Templates> firstLoad(cache.GetTemplatesForCompany("acme", "north"));
-  RunCoroutine(firstLoad, *Owner);
+  RunCoroutine(firstLoad, *RoutineHost);
   RoutineHandle(stoppedLoad).Stop();  // after this, the next request can start
   statusSpectator.UpdateStatus();
   ASSERT_TRUE(Rig.RunUntil([&] { return firstLoad.IsCompleted() && button.IsInteractable(); }));

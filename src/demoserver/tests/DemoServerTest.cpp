@@ -112,7 +112,7 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   EXPECT_EQ(refusedSearch.ErrorMessage, "Unsupported field name 'id'");
   EXPECT_TRUE(refusedSearch.Candidates.empty());
 
-  const DemoSite site(DemoSite::DemoDescription());
+  const DemoSite site(DemoSite::DemoDescriptionPath());
   const auto locationQuery = [&](SitePoint point) {
     const GeoCoordinate coordinate = site.CoordinateOf(point);
     return Format("?location={0},{1}&radius=10", coordinate.Latitude, coordinate.Longitude);
@@ -145,7 +145,7 @@ TEST_F(DemoServerTest, StoresPostedRecords) {
       Post(layerPath, R"({"Geometry":)" + geometryJson + R"(,"Attributes":[{"Key":"Material","Value":"3"}]})");
   ASSERT_EQ(creationResponse->status, 200) << creationResponse->body;
   const JsonDocument creationResult(creationResponse->body);
-  const std::string newId = creationResult.Root().Required("Data").AsText();
+  const std::string newId = creationResult.Root().RequiredMember("Data").AsText();
 
   const std::string recordPath =
       "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
@@ -166,14 +166,14 @@ TEST_F(DemoServerTest, RenewedIdentityKeepsRole) {
 
 TEST_F(DemoServerTest, SimulatesRequestedFaults) {
   const std::string companiesPath = "/api/companies?fields=";
-  Server.Fail({.Path = "/api/companies", .Status = 503, .Times = 2});
+  Server.AddFault({.Path = "/api/companies", .Status = 503, .Times = 2});
   EXPECT_EQ(Get(companiesPath)->status, 503);
   EXPECT_EQ(Get(companiesPath)->status, 503);
   EXPECT_EQ(Get(companiesPath)->status, 200);
 
-  Server.Fail({.Path = "/api/companies", .IsCut = true, .Times = 1});
+  Server.AddFault({.Path = "/api/companies", .IsResponseCut = true, .Times = 1});
   EXPECT_FALSE(Get(companiesPath));
-  Server.Fail({.Path = "/api/companies", .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/api/companies", .IsResponseLost = true, .Times = 1});
   EXPECT_FALSE(Get(companiesPath));
   EXPECT_EQ(Post("/demo/fail?path=/api/companies&garble=1", "")->status, 204);
   EXPECT_THROW(JsonDocument(Get(companiesPath)->body), JsonError);
@@ -196,7 +196,7 @@ TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
     return FromJson<std::vector<TagViewModel>>(Get(tagsPath + nearbyQuery)->body).size();
   };
   const std::string tagJson = R"({"GeoLocation":{"Latitude":10,"Longitude":10,"Altitude":0}})";
-  Server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "/tags", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 600, .Times = 1});
   EXPECT_EQ(Post(tagsPath, tagJson)->status, 504);
   EXPECT_EQ(countTags(), 0u);
   Server.ClearFaults();

@@ -150,7 +150,7 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
   auto& panelObject = AddRectangle(*canvas, "panel");
-  RectOf(panelObject).Stretch();
+  RectOf(panelObject).FillParent();
   auto& content = AddImage(panelObject, "content").Object();
   auto& panel = panelObject.Add<SwipeablePanel>();
   panel.Content = &content;
@@ -166,7 +166,7 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   panel.SwitchState(true);
   const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 100});
-    Rig.Lift({200, 100 + pixels});
+    Rig.Release({200, 100 + pixels});
   };
   flickVertically(90);
   EXPECT_TRUE(panelObject.IsActive());

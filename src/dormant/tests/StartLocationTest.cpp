@@ -38,11 +38,11 @@ class StartLocationTest : public WalkTest {
     EXPECT_EQ(Loader->OpenCount, 0);
     return outcome;
   }
-  const Ref<FakeLoader> Loader = &Owner->Object().Add<FakeLoader>();
+  const Ref<FakeLoader> Loader = &RoutineHost->Object().Add<FakeLoader>();
 };
 
 TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
-  const auto gnssDetector = std::shared_ptr<LateDetector>(&Owner->Object().Add<LateDetector>(), [](auto*) {});
+  const auto gnssDetector = std::shared_ptr<LateDetector>(&RoutineHost->Object().Add<LateDetector>(), [](auto*) {});
   struct DefaultDetector : ILocationDetector {
     Routine StartDetection(std::string) override {
       OnLocationDetected.Invoke({GeoCoordinate(40, 0), 18, 190});
@@ -84,7 +84,7 @@ TEST_F(DefaultLocationTest, FindsPositionWhereCompanyMapOpens) {
   DefaultLocationDetector detector(&*Loader);
   EXPECT_EQ(RunDetection(detector),
             Format("{0} ±{1}", Site.Latitude, DefaultLocationDetector::GetAccuracyFromZoom(Company->DefaultZoom)));
-  Server.Fail({.Path = "acme", .Status = 500});
+  Server.AddFault({.Path = "acme", .Status = 500});
   const std::string failureText = RunDetection(detector);
   EXPECT_FALSE(failureText.empty() || failureText.find("±") != std::string::npos) << failureText;
 }

@@ -24,10 +24,10 @@ class Clock {
   // released, or after a time limit. Other clocks do not pause.
   virtual std::shared_ptr<void> PauseWhileBusy() = 0;
 
-  // Called by the frame loop at the start of each frame. FrameSeconds() and FrameDelta() change only in this call.
+  // Called by the frame loop at the start of each frame. FrameStartedAt() and FrameDelta() change only in this call.
   void BeginFrame();
-  double FrameSeconds() const { return _frameSeconds; }  // MonotonicSeconds() at the start of the frame
-  double FrameDelta() const { return _frameDelta; }      // seconds since the previous frame, at most 1/3
+  double FrameStartedAt() const { return _frameSeconds; }  // MonotonicSeconds() at the start of the frame
+  double FrameDelta() const { return _frameDelta; }        // seconds since the previous frame, at most 1/3
 
  private:
   double _frameSeconds = 0;

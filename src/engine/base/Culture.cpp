@@ -32,7 +32,7 @@ icu::UnicodeString FromUtf8(std::string_view text) {
 
 }  // namespace
 
-std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals) {
+std::string FormatNumberForUser(double value, int minimumDecimals, int maximumDecimals) {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::NumberFormat> formatter(icu::NumberFormat::createInstance(UserLocale(), error));
   if (U_FAILURE(error)) return NumberText(value);
@@ -45,7 +45,7 @@ std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals
   return ToUtf8(formatter->format(roundsToZero ? 0 : value, text));
 }
 
-std::string NumberForUser(const FormatArgument& value, std::string_view pattern) {
+std::string FormatNumberForUser(const FormatArgument& value, std::string_view pattern) {
   UErrorCode error = U_ZERO_ERROR;
   const icu::DecimalFormatSymbols symbols(UserLocale(), error);
   const std::string text = value.FormatValue(pattern);

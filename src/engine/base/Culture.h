@@ -10,9 +10,9 @@
 namespace plom {
 
 // All functions use the current language of Localisation.h.
-std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
+std::string FormatNumberForUser(double value, int minimumDecimals, int maximumDecimals);
 // Formats the value by a pattern as in Format(), such as "F1" or "+0.0;-0.0;0".
-std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
+std::string FormatNumberForUser(const FormatArgument& value, std::string_view pattern);
 // Formats a UTC date in the language's order. "parts" says in ICU letters what the text contains: "yMMMM" is month and
 // year, "ccccc" the weekday as one letter.
 std::string FormatDateForUser(UtcTime time, const char* parts);

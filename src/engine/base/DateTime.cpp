@@ -122,7 +122,7 @@ std::optional<UtcTime> ParseIsoTime(std::string_view text) {
          std::chrono::seconds(second) + std::chrono::microseconds(microsecond);
 }
 
-std::string IsoTime(UtcTime time) {
+std::string FormatIsoTime(UtcTime time) {
   std::string text = FormatTime(time, "yyyy-MM-ddTHH:mm:ss.ffffff");
   text.erase(text.find_last_not_of('0') + 1);
   if (text.back() == '.') text.pop_back();

@@ -153,6 +153,6 @@ Subscription ListenToLog(std::function<void(const LogEntry&)> listener) {
   return {newListener.get(), [newListener](void*) { Unsubscribe(newListener); }};
 }
 
-void SetConsoleLog(bool enabled) { State().IsConsoleEnabled = enabled; }
+void SetConsoleLogEnabled(bool enabled) { State().IsConsoleEnabled = enabled; }
 
 }  // namespace plom

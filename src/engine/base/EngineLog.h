@@ -32,7 +32,7 @@ void WriteException(const std::exception& exception);
 [[nodiscard]] Subscription ListenToLog(std::function<void(const LogEntry&)> listener);
 
 // Enables or disables the output to standard error. It is enabled by default.
-void SetConsoleLog(bool enabled);
+void SetConsoleLogEnabled(bool enabled);
 
 // Returns "Type: message", and "Caused by …" for each nested exception.
 std::string DescribeException(std::exception_ptr exception);

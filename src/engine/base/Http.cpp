@@ -202,9 +202,9 @@ class Transfer {
   }
 
   void Finish(HttpOutcome outcome, const std::string& error) {
-    _response.End = outcome;
+    _response.Outcome = outcome;
     if (outcome != HttpOutcome::Answered) {
-      _response.MayHaveArrived = WasSentCompletely();
+      _response.MayHaveReachedServer = WasSentCompletely();
       _response.Status = 0;
       _response.Error = error;
     }

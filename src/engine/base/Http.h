@@ -56,12 +56,12 @@ struct HttpRequest {
 enum class HttpOutcome { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
 
 struct HttpResponse {
-  HttpOutcome End = HttpOutcome::Answered;
+  HttpOutcome Outcome = HttpOutcome::Answered;
   int Status = 0;  // 0 without a complete response: see Error
   HttpHeaders Headers;
-  std::string Body;             // decompressed
-  std::string Error;            // why there is no complete response; contains no URL and no secrets
-  bool MayHaveArrived = false;  // after a failure: true if the complete request was sent
+  std::string Body;                   // decompressed
+  std::string Error;                  // why there is no complete response; contains no URL and no secrets
+  bool MayHaveReachedServer = false;  // after a failure: true if the complete request was sent
 
   // The value of the first header with this name, ignoring case. Empty if there is none.
   std::string Header(std::string_view name) const;

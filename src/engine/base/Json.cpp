@@ -249,7 +249,7 @@ std::optional<JsonValue> JsonValue::Member(std::string_view name) const {
   return foundMember;
 }
 
-JsonValue JsonValue::Required(std::string_view name) const {
+JsonValue JsonValue::RequiredMember(std::string_view name) const {
   if (const auto member = Member(name)) return *member;
   throw JsonError("the member \"" + std::string(name) + "\" is missing.");
 }

@@ -78,7 +78,7 @@ class JsonValue {
   // Returns the object's member with exactly this name, or std::nullopt.
   std::optional<JsonValue> Member(std::string_view name) const;
   // Like Member(), but throws a JsonError if the member is missing.
-  JsonValue Required(std::string_view name) const;
+  JsonValue RequiredMember(std::string_view name) const;
 
   // Calls visit(value) for each element of an array, visit(name, value) for each member of an object.
   template <class Visit>
@@ -369,7 +369,7 @@ void WriteJson(JsonWriter& writer, const T& value) {
   } else if constexpr (std::is_same_v<T, Guid>) {
     writer.Value(std::string_view(value.Text()));
   } else if constexpr (std::is_same_v<T, UtcTime>) {
-    writer.Value(std::string_view(IsoTime(value)));
+    writer.Value(std::string_view(FormatIsoTime(value)));
   } else if constexpr (IsInstanceOf<T, std::optional> || IsInstanceOf<T, std::shared_ptr> ||
                        IsInstanceOf<T, std::unique_ptr>) {
     if (value)

@@ -33,30 +33,30 @@ std::vector<std::string> SplitWords(const std::string& line, const std::string& 
 }  // namespace
 
 const std::string& FileLine::Text(std::size_t index, const char* meaning) const {
-  if (index >= Count()) Fail(std::string("expected ") + meaning + " after \"" + Command() + "\".");
+  if (index >= Count()) ThrowError(std::string("expected ") + meaning + " after \"" + Command() + "\".");
   return _words[index + 1];
 }
 
-double FileLine::Number(std::size_t index, const char* meaning) const {
+double FileLine::NumberArgument(std::size_t index, const char* meaning) const {
   const auto number = ParseDouble(Text(index, meaning));
   if (!number || !std::isfinite(*number))
-    Fail(std::string("expected ") + meaning + ", a number, not \"" + _words[index + 1] + "\".");
+    ThrowError(std::string("expected ") + meaning + ", a number, not \"" + _words[index + 1] + "\".");
   return *number;
 }
 
-double FileLine::NumberOr(std::size_t index, double otherwise, const char* meaning) const {
-  return index < Count() ? Number(index, meaning) : otherwise;
+double FileLine::NumberArgumentOr(std::size_t index, double otherwise, const char* meaning) const {
+  return index < Count() ? NumberArgument(index, meaning) : otherwise;
 }
 
 const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& words) const {
   const std::string choices = Join(words, ", ");
   const std::string& word = Text(index, choices.c_str());
   if (std::find(words.begin(), words.end(), word) == words.end())
-    Fail("expected one of " + choices + ", not \"" + word + "\".");
+    ThrowError("expected one of " + choices + ", not \"" + word + "\".");
   return word;
 }
 
-void FileLine::Fail(const std::string& problem) const { throw FileLineError(Place() + ": " + problem); }
+void FileLine::ThrowError(const std::string& problem) const { throw FileLineError(FileAndLine() + ": " + problem); }
 
 std::string FileLine::Text() const {
   std::string text = Command();

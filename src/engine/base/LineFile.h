@@ -22,16 +22,16 @@ class FileLine {
 
   const std::string& Command() const { return _words.front(); }
   std::size_t Count() const { return _words.size() - 1; }  // number of arguments
-  // Text() and Number() return the argument at this index. If the argument is missing, or Number() finds no number,
-  // they throw a FileLineError with the text "meaning", which says what the argument should be.
+  // Text() and NumberArgument() return the argument at this index. If the argument is missing, or NumberArgument()
+  // finds no number, they throw a FileLineError with the text "meaning", which says what the argument should be.
   const std::string& Text(std::size_t index, const char* meaning) const;
-  double Number(std::size_t index, const char* meaning) const;
-  double NumberOr(std::size_t index, double otherwise, const char* meaning) const;
+  double NumberArgument(std::size_t index, const char* meaning) const;
+  double NumberArgumentOr(std::size_t index, double otherwise, const char* meaning) const;
   // Returns the argument at this index. Throws a FileLineError if the argument is not in the list of allowed words.
   const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
 
-  [[noreturn]] void Fail(const std::string& problem) const;
-  std::string Place() const { return _file + ":" + std::to_string(_lineNumber); }
+  [[noreturn]] void ThrowError(const std::string& problem) const;
+  std::string FileAndLine() const { return _file + ":" + std::to_string(_lineNumber); }
   std::string Text() const;
 
  private:

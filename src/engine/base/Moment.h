@@ -9,16 +9,16 @@
 namespace plom {
 
 struct Moment {
-  double Seconds = 0;  // monotonic
+  double MonotonicSeconds = 0;
   UtcTime Time{};
 
   static Moment Now() { return {CurrentClock().MonotonicSeconds(), CurrentClock().UtcNow()}; }
   bool IsOlderThan(double seconds) const {
     const Moment now = Now();
     const double utcAge = SecondsBetween(Time, now.Time);
-    return utcAge < 0 || std::max(utcAge, now.Seconds - Seconds) >= seconds;
+    return utcAge < 0 || std::max(utcAge, now.MonotonicSeconds - MonotonicSeconds) >= seconds;
   }
-  auto operator<=>(const Moment& other) const { return Seconds <=> other.Seconds; }
+  auto operator<=>(const Moment& other) const { return MonotonicSeconds <=> other.MonotonicSeconds; }
 };
 
 }  // namespace plom

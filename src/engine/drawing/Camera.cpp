@@ -17,7 +17,7 @@ struct ViewRay {
 
   ViewRay(const Camera& camera, const Vector2& screenPoint) {
     const glm::dmat4 clipToCamera = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
-    const glm::dvec2 normalizedPoint = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
+    const glm::dvec2 normalizedPoint = glm::dvec2(screenPoint) / glm::dvec2(camera.SizeInPixels()) * 2.0 - 1.0;
     const auto cameraPointAt = [&](double depth) {
       const glm::dvec4 point = clipToCamera * glm::dvec4(normalizedPoint, depth, 1);
       return glm::dvec3(point) / point.w;
@@ -54,7 +54,7 @@ Camera* Camera::Main() {
   return nullptr;
 }
 
-Vector2 Camera::PixelSize() const {
+Vector2 Camera::SizeInPixels() const {
   return TargetTexture ? Vector2(TargetTexture->Width(), TargetTexture->Height()) : ScreenSize();
 }
 
@@ -80,7 +80,7 @@ Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
   const Vector3 cameraPoint = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
   const Vector4 clipPoint = ProjectionMatrix() * Vector4(cameraPoint, 1);
   const Vector2 normalizedPoint = Vector2(clipPoint) / (clipPoint.w != 0 ? clipPoint.w : 1) * 0.5f + 0.5f;
-  return {normalizedPoint * PixelSize(), cameraPoint.z};
+  return {normalizedPoint * SizeInPixels(), cameraPoint.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {
@@ -95,8 +95,8 @@ Vector3 Camera::ScreenToWorld(const Vector3& screenPoint) const {
   return Object().Position() + Object().Rotation() * Vector3(cameraPoint);
 }
 
-void Camera::OnEnabled() { ActiveList<Camera>::Enter(this); }
-void Camera::OnDisabled() { ActiveList<Camera>::Leave(this); }
+void Camera::OnEnabled() { ActiveList<Camera>::Add(this); }
+void Camera::OnDisabled() { ActiveList<Camera>::Remove(this); }
 
 void Camera::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);

@@ -12,7 +12,7 @@ namespace plom {
 struct Ray {
   Vector3 Origin;
   Vector3 Direction;  // length 1
-  Vector3 At(float metres) const { return Origin + Direction * metres; }
+  Vector3 PointAt(float metres) const { return Origin + Direction * metres; }
 };
 
 class Camera : public Component {
@@ -40,8 +40,8 @@ class Camera : public Component {
   Vector3 ScreenToWorld(const Vector3& screenPoint) const;
   Ray ScreenRay(const Vector2& screenPoint) const;  // starts at the camera, or beside it if orthographic
   bool Sees(const Bounds& worldBounds) const;       // true if any part is in view; sometimes also if it is just outside
-  Vector2 PixelSize() const;                        // of the target texture or the screen
-  float Aspect() const { return PixelSize().x / PixelSize().y; }
+  Vector2 SizeInPixels() const;                     // of the target texture or the screen
+  float Aspect() const { return SizeInPixels().x / SizeInPixels().y; }
   Matrix4 ViewMatrix() const;
   Matrix4 ProjectionMatrix() const;
 

@@ -86,7 +86,7 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
     _sortKeys.push_back({queueBits | std::uint64_t{1} << 32 | ToSortable(-distance), 0, itemIndex});
   else
     _sortKeys.push_back({queueBits | renderState.Key >> 32,
-                         item.Mesh->Number() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, itemIndex});
+                         item.Mesh->UniqueId() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, itemIndex});
   _items.push_back(item);
 }
 
@@ -117,7 +117,7 @@ bool DrawList::HasFullOpacity(const Material::RenderState& renderState) {
   if (renderState.OwnOpacity) return *renderState.OwnOpacity >= 1;
   if (_globalOpacityShader != renderState.Shader) {
     _globalOpacityShader = renderState.Shader;
-    const ShaderValue* opacityValue = FindGlobal(renderState.Shader->OpacityProperty);
+    const ShaderValue* opacityValue = FindGlobalShaderValue(renderState.Shader->OpacityProperty);
     if (!opacityValue) opacityValue = FindValue(renderState.Shader->Defaults, renderState.Shader->OpacityProperty);
     const float* opacity = opacityValue ? std::get_if<float>(opacityValue) : nullptr;
     _globalOpacity = opacity ? *opacity : 0;

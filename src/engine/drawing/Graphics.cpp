@@ -24,7 +24,7 @@ CanvasDrawings& WorldCanvases() {
 bool CoversScreen(const CanvasDrawing& canvas) {
   constexpr float TOLERANCE_PIXELS = 0.5f;  // for rounding errors
   for (const CanvasBatch& batch : canvas.Batches) {
-    const bool isPlainColour = batch.Kind == CanvasShader::Image && !batch.Picture && !batch.Custom;
+    const bool isPlainColour = batch.Kind == CanvasShader::Image && !batch.Texture && !batch.CustomMaterial;
     if (!isPlainColour || batch.MaskDepth > 0 || batch.ClipPixels) continue;
     for (std::size_t i = 0; i + 3 < batch.Vertices.size(); i += 4) {
       const std::span corners(&batch.Vertices[i], 4);  // clockwise from the lower left
@@ -57,7 +57,7 @@ void StopGraphics() {
 }
 bool HasGraphics() { return GraphicsDevice::Current() != nullptr; }
 
-void SetCameraBackground(TexturePtr texture) { SetGlobalTexture("_CameraImage", std::move(texture)); }
+void SetCameraBackground(TexturePtr texture) { SetGlobalShaderTexture("_CameraImage", std::move(texture)); }
 
 void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases) {
   GraphicsDevice* device = GraphicsDevice::Current();
@@ -65,7 +65,7 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
   device->BeginFrame();
   CanvasDrawings worldCanvases, overlays;
   for (const auto& canvas : canvases)
-    (canvas->In == CanvasDrawing::Space::World ? worldCanvases : overlays).push_back(canvas);
+    (canvas->DrawSpace == CanvasDrawing::Space::World ? worldCanvases : overlays).push_back(canvas);
   const auto byOrder = [](const auto& a, const auto& b) { return a->Order < b->Order; };
   std::stable_sort(worldCanvases.begin(), worldCanvases.end(), byOrder);
   std::stable_sort(overlays.begin(), overlays.end(), byOrder);

@@ -43,15 +43,15 @@ struct CanvasVertex {
 enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;
-  TexturePtr Picture;  // null: white
-  MaterialPtr Custom;  // null: the standard material of this kind
+  TexturePtr Texture;          // null: white
+  MaterialPtr CustomMaterial;  // null: the standard material of this kind
   std::vector<CanvasVertex> Vertices;
   std::vector<std::uint32_t> Indices;
   std::optional<Vector4> ClipPixels;  // x, y, width, height
   int MaskDepth = 0;                  // drawn only where this number of masks overlaps; 0: drawn everywhere
 };
 struct CanvasDrawing {
-  enum class Space { Overlay, World } In = Space::Overlay;
+  enum class Space { Overlay, World } DrawSpace = Space::Overlay;
   int Order = 0;  // lower ones are drawn first
   std::uint32_t Layer = 0;
   std::vector<CanvasBatch> Batches;

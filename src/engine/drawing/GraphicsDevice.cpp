@@ -60,7 +60,7 @@ void Clear(const Camera& camera) {
 }
 
 TexturePtr CameraImage() {
-  const ShaderValue* image = FindGlobal("_CameraImage");
+  const ShaderValue* image = FindGlobalShaderValue("_CameraImage");
   return image ? std::get<TexturePtr>(*image) : nullptr;
 }
 
@@ -82,7 +82,7 @@ Vector4 CameraImagePart(const Vector2& area, const Texture& texture) {
 const Material& CanvasMaterial(const CanvasBatch& batch) {
   static const Material imageMaterial("UI/Default"), textMaterial("UI/Text"), maskMaterial("UI/Mask");
   if (batch.Kind == CanvasShader::Mask || batch.Kind == CanvasShader::Unmask) return maskMaterial;
-  if (batch.Custom) return *batch.Custom;
+  if (batch.CustomMaterial) return *batch.CustomMaterial;
   return batch.Kind == CanvasShader::Text ? textMaterial : imageMaterial;
 }
 
@@ -185,7 +185,7 @@ void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector
   _cameraValues["ViewProjection"] = viewProjection;
   _cameraValues["CameraPosition"] = Vector4(cameraPosition, 1);
   _cameraValues["ScreenPixels"] = Vector4(targetSize, 0, 0);
-  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameSeconds(), TIME_PERIOD));
+  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameStartedAt(), TIME_PERIOD));
   _cameraValues["Copies"] = 0.0f;
   _currentMaterialKey = 0;
 }
@@ -224,7 +224,7 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
 }
 
 void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases) {
-  const Vector2 targetSize = camera.PixelSize();
+  const Vector2 targetSize = camera.SizeInPixels();
   if (camera.TargetTexture)
     GpuTexture::Of(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
   else
@@ -320,7 +320,7 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
   glEnable(GL_BLEND);
   glDisable(GL_CULL_FACE);
   glDepthMask(GL_FALSE);
-  SetCapability(GL_DEPTH_TEST, canvas.In == CanvasDrawing::Space::World);
+  SetCapability(GL_DEPTH_TEST, canvas.DrawSpace == CanvasDrawing::Space::World);
   std::size_t firstIndex = 0;
   for (const CanvasBatch& batch : canvas.Batches) {
     if (!batch.Indices.empty()) DrawCanvasBatch(batch, firstIndex);
@@ -334,7 +334,7 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
 void GraphicsDevice::DrawCanvasBatch(const CanvasBatch& batch, std::size_t firstIndex) {
   const bool isMask = batch.Kind == CanvasShader::Mask, isUnmask = batch.Kind == CanvasShader::Unmask;
   const Material& material = CanvasMaterial(batch);
-  UseMaterial(material, batch.Picture.get());
+  UseMaterial(material, batch.Texture.get());
   const Vector4& tint = material.CurrentRenderState().Tint;
   glVertexAttrib4f(INSTANCE_TINT, tint.x, tint.y, tint.z, tint.w);
 

@@ -21,13 +21,13 @@ Image::Image(int width, int height, Colour fill)
   for (std::size_t i = 0; i < Rgba.size(); ++i) Rgba[i] = pixelBytes[i % CHANNELS];
 }
 
-Colour Image::At(int x, int y) const {
+Colour Image::PixelAt(int x, int y) const {
   const std::uint8_t* pixel = &Rgba.at(
       (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   return {pixel[0] / 255.0f, pixel[1] / 255.0f, pixel[2] / 255.0f, pixel[3] / 255.0f};
 }
 
-void Image::Set(int x, int y, Colour colour) {
+void Image::SetPixel(int x, int y, Colour colour) {
   std::uint8_t* pixel = &Rgba.at(
       (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   pixel[0] = ToByte(colour.R);

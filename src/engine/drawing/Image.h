@@ -19,8 +19,8 @@ struct Image {
   Image() = default;
   Image(int width, int height, Colour fill = {0, 0, 0, 0});
 
-  Colour At(int x, int y) const;
-  void Set(int x, int y, Colour colour);
+  Colour PixelAt(int x, int y) const;
+  void SetPixel(int x, int y, Colour colour);
   bool IsOpaque() const;  // true if no pixel is transparent
 };
 

@@ -31,7 +31,7 @@ std::uint64_t HashOf(const ShaderValue& value) {
       [](const auto& typedValue) -> std::uint64_t {
         using T = std::decay_t<decltype(typedValue)>;
         if constexpr (std::is_same_v<T, TexturePtr>)
-          return typedValue ? typedValue->Number() : 0;
+          return typedValue ? typedValue->UniqueId() : 0;
         else
           return HashOf(std::string_view(reinterpret_cast<const char*>(&typedValue), sizeof typedValue));
       },
@@ -46,7 +46,7 @@ std::uint64_t CombineHashes(std::uint64_t hash, std::uint64_t next) {
 
 }  // namespace
 
-const ShaderValue* FindGlobal(std::string_view name) { return FindValue(Globals(), name); }
+const ShaderValue* FindGlobalShaderValue(std::string_view name) { return FindValue(Globals(), name); }
 
 Material::Material(std::string shader) : _shader(std::move(shader)) {}
 
@@ -142,14 +142,14 @@ const Material::RenderState& Material::CurrentRenderState() const {
   return _renderState;
 }
 
-void SetGlobalFloat(std::string_view name, float value) { Globals().insert_or_assign(std::string(name), value); }
-void SetGlobalVector(std::string_view name, const Vector4& value) {
+void SetGlobalShaderFloat(std::string_view name, float value) { Globals().insert_or_assign(std::string(name), value); }
+void SetGlobalShaderVector(std::string_view name, const Vector4& value) {
   Globals().insert_or_assign(std::string(name), value);
 }
-void SetGlobalTexture(std::string_view name, TexturePtr value) {
+void SetGlobalShaderTexture(std::string_view name, TexturePtr value) {
   Globals().insert_or_assign(std::string(name), std::move(value));
 }
-float GetGlobalFloat(std::string_view name) { return ValueOr(FindGlobal(name), 0.0f); }
-Vector4 GetGlobalVector(std::string_view name) { return ValueOr(FindGlobal(name), Vector4(0)); }
+float GetGlobalShaderFloat(std::string_view name) { return ValueOr(FindGlobalShaderValue(name), 0.0f); }
+Vector4 GetGlobalShaderVector(std::string_view name) { return ValueOr(FindGlobalShaderValue(name), Vector4(0)); }
 
 }  // namespace plom

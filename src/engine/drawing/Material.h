@@ -94,11 +94,11 @@ class Material {
 using MaterialPtr = std::shared_ptr<Material>;
 
 // Global values, for all materials that do not set the same property themselves.
-void SetGlobalFloat(std::string_view name, float value);
-void SetGlobalVector(std::string_view name, const Vector4& value);
-void SetGlobalTexture(std::string_view name, TexturePtr value);
-const ShaderValue* FindGlobal(std::string_view name);  // null if not set
-float GetGlobalFloat(std::string_view name);
-Vector4 GetGlobalVector(std::string_view name);
+void SetGlobalShaderFloat(std::string_view name, float value);
+void SetGlobalShaderVector(std::string_view name, const Vector4& value);
+void SetGlobalShaderTexture(std::string_view name, TexturePtr value);
+const ShaderValue* FindGlobalShaderValue(std::string_view name);  // null if not set
+float GetGlobalShaderFloat(std::string_view name);
+Vector4 GetGlobalShaderVector(std::string_view name);
 
 }  // namespace plom

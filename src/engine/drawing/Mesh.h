@@ -39,14 +39,14 @@ class Mesh {
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
   bool IsOpaque() const { return _isOpaque; }  // true if no vertex colour is transparent
-  // Returns how often SetData() has changed meshes for which Watch() was called, in total.
-  static std::uint64_t WatchedChanges() { return _watchedChanges; }
-  void Watch() const { _isWatched = true; }
+  // Returns how often SetData() has changed meshes for which WatchForChanges() was called, in total.
+  static std::uint64_t WatchedMeshChangeCount() { return _watchedChanges; }
+  void WatchForChanges() const { _isWatched = true; }
   // Frees the vertices in main memory after their upload to the graphics device. Only for meshes whose data is not read
   // again.
   void KeepOnlyOnGpu() { _keepsOnlyGpuCopy = true; }
   std::uint32_t Version() const { return _version; }  // changes with the data; no two meshes have the same version
-  std::uint64_t Number() const { return _number; }    // unique: no other mesh ever has it
+  std::uint64_t UniqueId() const { return _number; }  // unique: no other mesh ever has it
 
  private:
   friend class GpuMesh;

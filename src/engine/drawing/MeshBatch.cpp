@@ -68,7 +68,7 @@ void MeshBatch::Merge() {
   Unmerge();
   std::vector<Part> parts = FindParts();
   if (parts != _parts) {
-    const double now = CurrentClock().FrameSeconds();
+    const double now = CurrentClock().FrameStartedAt();
     // Only one batch is built in each frame. The others wait for the next frames.
     if (std::exchange(lastBuiltAt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });
     _parts = std::move(parts);
@@ -129,7 +129,7 @@ void MeshBatch::UnmergeUntilStable() {
   MergeWhenStable();
 }
 
-Bounds MeshBatch::BoundsAt(const Matrix4& localToFrame) const {
+Bounds MeshBatch::TransformedBounds(const Matrix4& localToFrame) const {
   if (_mergedMeshes.empty()) return Bounds().Transformed(localToFrame);
   Bounds bounds = _mergedMeshes.front().Mesh->LocalBounds();
   for (const MergedMesh& mergedMesh : _mergedMeshes) bounds.Include(mergedMesh.Mesh->LocalBounds());

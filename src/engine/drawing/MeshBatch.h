@@ -13,7 +13,7 @@ class MeshBatch : public Renderer {
   // Merges the meshes one second after the last call of this function.
   void MergeWhenStable();
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void OnEnabled() override;
   void OnDisabled() override;

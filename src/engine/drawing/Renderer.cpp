@@ -26,7 +26,7 @@ void Renderer::LeaveBatch() const {
 
 void Renderer::MarkShapeChanged() {
   ++_shapeVersion;
-  BoundsChanged();
+  NotifyBoundsChanged();
 }
 
 Material& Renderer::OwnMaterial(std::size_t index) {
@@ -67,7 +67,7 @@ bool Renderer::IsVisible() const {
 const Bounds& Renderer::CachedBounds() const {
   const std::uint64_t placementVersion = Object().PlacementVersion();
   const std::uint32_t shapeVersion = ShapeVersion();
-  if (_boundsPlacementVersion != placementVersion || _boundsShapeVersion != shapeVersion || HasUntrackedFields()) {
+  if (_boundsPlacementVersion != placementVersion || _boundsShapeVersion != shapeVersion || HasPublicShapeFields()) {
     _bounds = WorldBounds();
     _boundsPlacementVersion = placementVersion;
     _boundsShapeVersion = shapeVersion;
@@ -87,21 +87,21 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
   _ownsMesh = false;
-  if (_mesh) _mesh->Watch();
-  BoundsChanged();
+  if (_mesh) _mesh->WatchForChanges();
+  NotifyBoundsChanged();
 }
 
 Mesh& MeshRenderer::OwnMesh() {
   if (!_ownsMesh) {
     _mesh = std::make_shared<Mesh>(_mesh ? _mesh->Data() : MeshData());
     _ownsMesh = true;
-    _mesh->Watch();
-    BoundsChanged();
+    _mesh->WatchForChanges();
+    NotifyBoundsChanged();
   }
   return *_mesh;
 }
 
-Bounds MeshRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds MeshRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
@@ -118,7 +118,7 @@ void MeshRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 LineRenderer::LineRenderer() { SetSharedMaterial(std::make_shared<Material>("VertexColour")); }
 
-Bounds LineRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds LineRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   if (Points.empty()) return Bounds().Transformed(localToFrame);
   const auto toWorld = [&](const Vector3& point) {
     return UseWorldSpace ? point : Vector3(localToFrame * Vector4(point, 1));
@@ -166,7 +166,7 @@ void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 SpriteRenderer::SpriteRenderer() { SetSharedMaterial(std::make_shared<Material>("Sprite")); }
 
-Bounds SpriteRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds SpriteRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   const Vector2 size = Sprite ? Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre : Vector2(0);
   return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(localToFrame);
 }

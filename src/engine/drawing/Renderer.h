@@ -28,9 +28,9 @@ class Renderer : public Component {
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
   // Returns the bounding box of everything that the renderer draws, in the frame of reference to which the matrix
-  // converts the object's coordinates. If HasUntrackedFields() returns true, this frame is always the world.
-  virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
-  Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
+  // converts the object's coordinates. If HasPublicShapeFields() returns true, this frame is always the world.
+  virtual Bounds TransformedBounds(const Matrix4& localToFrame) const = 0;
+  Bounds WorldBounds() const { return TransformedBounds(Object().LocalToWorld()); }
   bool IsVisible() const;  // true if the renderer is in a camera's view, even if no frames are drawn
 
   // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see it.
@@ -46,12 +46,12 @@ class Renderer : public Component {
 
  protected:
   // Returns a number that changes with the renderer's shape. Classes that override this function must call
-  // BoundsChanged() after each change, except when a watched mesh gets new data.
+  // NotifyBoundsChanged() after each change, except when a watched mesh gets new data.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
   void MarkShapeChanged();
   // Returns true if the shape depends on public fields. Their changes are not noticed, so the bounds are computed again
   // for each camera and frame.
-  virtual bool HasUntrackedFields() const { return false; }
+  virtual bool HasPublicShapeFields() const { return false; }
 
  private:
   friend class RendererList;
@@ -76,7 +76,7 @@ class MeshRenderer : public Renderer {
   // The renderer's own mesh. The first call copies the shared one.
   Mesh& OwnMesh();
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -102,12 +102,12 @@ class LineRenderer : public Renderer {
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
   enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each StartWidth
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 
  private:
   mutable ThickLine _drawnLine;
@@ -123,12 +123,12 @@ class SpriteRenderer : public Renderer {
   float PixelsPerMetre = 100;
   bool FlipX = false;
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 };
 
 }  // namespace plom

@@ -30,16 +30,16 @@ void RendererList::UpdateEntries() {
     _emptyEntryCount = 0;
   }
   // If any watched mesh has changed, all bounds are computed again, because a mesh does not know its renderers.
-  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
+  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedMeshChangeCount()) != Mesh::WatchedMeshChangeCount())
     for (Entry& entry : _entries) entry.HasStaleBounds = true;
 }
 
 void RendererList::UpdateBounds(Entry& entry) {
   const SceneObject& object = entry.Renderer->Object();
-  entry.HasStaleBounds = entry.Renderer->HasUntrackedFields();
+  entry.HasStaleBounds = entry.Renderer->HasPublicShapeFields();
   entry.MovableRoot = entry.HasStaleBounds ? nullptr : object.MovableRoot();
-  entry.Bounds =
-      entry.MovableRoot ? entry.Renderer->BoundsAt(object.LocalToMovableRoot()) : entry.Renderer->CachedBounds();
+  entry.Bounds = entry.MovableRoot ? entry.Renderer->TransformedBounds(object.LocalToMovableRoot())
+                                   : entry.Renderer->CachedBounds();
 }
 
 }  // namespace plom

@@ -21,7 +21,7 @@ class ShaderReader {
  public:
   ShaderDescription Read(const std::string& name) {
     const std::string commonCode = ReadShaderFile("Common");
-    _shader.Vertex = _shader.Fragment = commonCode;
+    _shader.VertexSource = _shader.FragmentSource = commonCode;
     ReadLines(commonCode);
     ReadLines(ReadShaderFile(name));
     if (!_hasVertexPart || !_hasFragmentPart) throw std::runtime_error("it has no vertex or no fragment part.");
@@ -43,7 +43,7 @@ class ShaderReader {
       words >> directive;
       if (directive == "vertex" || directive == "fragment") {
         (directive == "vertex" ? _hasVertexPart : _hasFragmentPart) = true;
-        currentPart = directive == "vertex" ? &_shader.Vertex : &_shader.Fragment;
+        currentPart = directive == "vertex" ? &_shader.VertexSource : &_shader.FragmentSource;
         // Makes compiler errors refer to the file's line numbers.
         *currentPart += "#line " + std::to_string(lineNumber + 1) + "\n";
       } else if (!ApplyDirective(directive, words)) {
@@ -86,7 +86,7 @@ class ShaderReader {
   void Include(const std::string& name) {
     const std::string text = ReadShaderFile(name);
     ReadLines(text);
-    _shader.Fragment += "#line 1\n" + text;
+    _shader.FragmentSource += "#line 1\n" + text;
   }
 
   static int ParseWholeNumber(const std::string& text) {

@@ -35,8 +35,8 @@ struct ShaderDescription {
   int OutlineCopies = 0;
   std::set<std::string, std::less<>> Keywords;
   ShaderValues Defaults;
-  std::string Vertex;
-  std::string Fragment;
+  std::string VertexSource;
+  std::string FragmentSource;
 };
 
 // Returns the description of a shader. Its file is read only once. If the file is missing or damaged, logs an error and

@@ -41,8 +41,8 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
     : _id(glCreateProgram()) {
   std::string sourceStart = "#version 300 es\n";
   for (const std::string& keyword : keywords) sourceStart += "#define " + keyword + "\n";
-  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, sourceStart + "#define VERTEX\n" + shader.Vertex);
-  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, sourceStart + "#define FRAGMENT\n" + shader.Fragment);
+  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, sourceStart + "#define VERTEX\n" + shader.VertexSource);
+  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, sourceStart + "#define FRAGMENT\n" + shader.FragmentSource);
   glAttachShader(_id, vertexShader);
   glAttachShader(_id, fragmentShader);
   glLinkProgram(_id);
@@ -88,7 +88,7 @@ void ShaderProgram::Use(const Material& material, const ShaderValues& cameraValu
   for (const Uniform& uniform : _uniforms) {
     const ShaderValue* value = material.Find(uniform.Name);
     if (!value) value = FindValue(cameraValues, uniform.Name);
-    if (!value) value = FindGlobal(uniform.Name);
+    if (!value) value = FindGlobalShaderValue(uniform.Name);
     if (!value && uniform.Default) value = &*uniform.Default;
     if (uniform.Type != GL_SAMPLER_2D && uniform.Type != GL_SAMPLER_CUBE) {
       SetUniform(uniform, value);

@@ -50,7 +50,7 @@ void TextRenderer::LayOut() {
   MarkShapeChanged();
 }
 
-Bounds TextRenderer::BoundsAt(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
+Bounds TextRenderer::TransformedBounds(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
 
 void TextRenderer::AddTo(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());

@@ -18,7 +18,7 @@ class TextRenderer : public Renderer {
   // Sets a colour that is multiplied with the format's tint.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

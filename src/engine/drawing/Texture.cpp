@@ -19,11 +19,11 @@ std::uint64_t NextNumber() {
 
 }  // namespace
 
-Texture::Texture(Image image, Filter filter, Wraps wraps)
+Texture::Texture(Image image, Filter filter, WrapModes wraps)
     : _image(std::move(image)), _filter(filter), _wraps(wraps), _number(NextNumber()) {}
 Texture::~Texture() = default;
 
-TexturePtr Texture::Decode(std::string encodedImage, Filter filter, Wraps wraps) {
+TexturePtr Texture::Decode(std::string encodedImage, Filter filter, WrapModes wraps) {
   constexpr int JPG_QUALITY = 90;
   Image image = DecodeImage(encodedImage);
   if (const int longerSide = std::max(image.Width, image.Height); longerSide > MAXIMUM_SIDE) {
@@ -37,7 +37,7 @@ TexturePtr Texture::Decode(std::string encodedImage, Filter filter, Wraps wraps)
   return texture;
 }
 
-TexturePtr Texture::FromSource(int width, int height, Source source, Wraps wraps) {
+TexturePtr Texture::FromSource(int width, int height, Source source, WrapModes wraps) {
   auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wraps);
   texture->_image.Width = width;
   texture->_image.Height = height;
@@ -53,13 +53,13 @@ void Texture::Replace(Image image, Source source) {
   if (HasGraphics()) GpuTexture::Of(*this);
 }
 
-TexturePtr Texture::Target(int width, int height) {
+TexturePtr Texture::CreateTarget(int width, int height) {
   auto target = std::make_shared<Texture>(Image(width, height), Filter::Linear);
   target->_isTarget = true;
   return target;
 }
 
-TexturePtr Texture::Cube(int facePixels) {
+TexturePtr Texture::CreateCube(int facePixels) {
   auto cube = std::make_shared<Texture>(Image(facePixels, facePixels * CUBE_FACES, BLACK), Filter::Linear);
   cube->_isCube = true;
   return cube;

@@ -21,24 +21,25 @@ class Texture {
   enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: also smooth if drawn much smaller
   enum class Wrap { Clamp, Repeat, Mirror };
   // How the texture continues beyond the edges of the picture.
-  struct Wraps {
+  struct WrapModes {
     Wrap Horizontal, Vertical;
-    Wraps(Wrap both) : Horizontal(both), Vertical(both) {}
-    Wraps(Wrap horizontal, Wrap vertical) : Horizontal(horizontal), Vertical(vertical) {}
-    auto operator<=>(const Wraps&) const = default;
+    WrapModes(Wrap both) : Horizontal(both), Vertical(both) {}
+    WrapModes(Wrap horizontal, Wrap vertical) : Horizontal(horizontal), Vertical(vertical) {}
+    auto operator<=>(const WrapModes&) const = default;
   };
   using Source = std::function<Image()>;
 
-  explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
+  explicit Texture(Image image, Filter filter = Filter::Mipmaps, WrapModes wraps = Wrap::Clamp);
   // Decodes a PNG or JPG, and reduces it to at most 2048 pixels a side. After the upload to the graphics device, only
   // the compressed file stays in main memory. Decoding a photo takes a second, so do this in a job.
-  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
+  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps,
+                                         WrapModes wraps = Wrap::Clamp);
   // Creates a texture of this size. `source` computes its pixels when they are needed but not in memory.
-  static std::shared_ptr<Texture> FromSource(int width, int height, Source source, Wraps wraps);
+  static std::shared_ptr<Texture> FromSource(int width, int height, Source source, WrapModes wraps);
   // Creates a texture into which a camera can draw.
-  static std::shared_ptr<Texture> Target(int width, int height);
+  static std::shared_ptr<Texture> CreateTarget(int width, int height);
   // Creates a cube texture: six square pictures round a point. Pixels() returns them one above the other.
-  static std::shared_ptr<Texture> Cube(int facePixels);
+  static std::shared_ptr<Texture> CreateCube(int facePixels);
   ~Texture();
 
   int Width() const { return _image.Width; }
@@ -51,7 +52,7 @@ class Texture {
   void Replace(Image image, Source source);
   void SetFace(CubeFace face, const Image& image);  // resizes the image if needed
 
-  std::uint64_t Number() const { return _number; }  // unique: no other texture ever has it
+  std::uint64_t UniqueId() const { return _number; }  // unique: no other texture ever has it
 
  private:
   friend class GpuTexture;
@@ -61,7 +62,7 @@ class Texture {
   mutable Image _image;  // may have no pixels if _source can compute them
   Source _source;        // computes the pixels
   Filter _filter = Filter::Linear;
-  Wraps _wraps = Wrap::Clamp;
+  WrapModes _wraps = Wrap::Clamp;
   bool _isTarget = false;
   bool _isCube = false;
   mutable bool _isGpuNewer = false;  // a camera has drawn into the texture since the last ReadBack()

@@ -10,8 +10,8 @@ class FlickGesture : public Gesture {
   enum class Direction { Any, Horizontal, Vertical };
 
   double MaximumSeconds = 0.1;  // only the movement in this time before the release counts
-  float MinimumMillimetres = 6;
-  Direction Allowed = Direction::Any;
+  float MinimumMoveMillimetres = 6;
+  Direction AllowedDirection = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
 
   bool ReceivesReleaseFirst() const override { return true; }

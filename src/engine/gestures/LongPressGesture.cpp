@@ -6,7 +6,7 @@ namespace plom {
 
 void LongPressGesture::OnPressed(const PointerEvent& pointer) {
   _pressPosition = pointer.Position;
-  _pressedAt = CurrentClock().FrameSeconds();
+  _pressedAt = CurrentClock().FrameStartedAt();
 }
 
 void LongPressGesture::OnMoved() {
@@ -16,7 +16,7 @@ void LongPressGesture::OnMoved() {
 }
 
 void LongPressGesture::OnTick() {
-  if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressedAt < RequiredSeconds) return;
+  if (State() != GestureState::Possible || CurrentClock().FrameStartedAt() - _pressedAt < RequiredSeconds) return;
   const PointerEvent pointer = Pointers().front();
   SetState(GestureState::Began);
   if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled the gesture

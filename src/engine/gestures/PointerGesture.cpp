@@ -5,7 +5,7 @@
 namespace plom {
 
 void PointerGesture::OnPressed(const PointerEvent& pointer) {
-  _reportedPointers.push_back({pointer, CurrentClock().FrameSeconds()});
+  _reportedPointers.push_back({pointer, CurrentClock().FrameStartedAt()});
   Pressed.Invoke(pointer);
 }
 
@@ -13,7 +13,7 @@ void PointerGesture::OnPressed(const PointerEvent& pointer) {
 // a tap.
 bool PointerGesture::MayBeTap(const ReportedPointer& reportedPointer, const Vector2& position) {
   constexpr double MAX_TAP_SECONDS = 0.2;
-  return !reportedPointer.HasMoved && CurrentClock().FrameSeconds() < reportedPointer.PressedAt + MAX_TAP_SECONDS &&
+  return !reportedPointer.HasMoved && CurrentClock().FrameStartedAt() < reportedPointer.PressedAt + MAX_TAP_SECONDS &&
          glm::distance(position, reportedPointer.LastEvent.Position) <=
              TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
 }
@@ -25,7 +25,7 @@ void PointerGesture::OnMoved() {
     if (reportedPointer == _reportedPointers.end() || reportedPointer->LastEvent.Position == pointer.Position ||
         MayBeTap(*reportedPointer, pointer.Position))
       continue;
-    pointer.Previous = reportedPointer->LastEvent.Position;
+    pointer.PreviousPosition = reportedPointer->LastEvent.Position;
     reportedPointer->LastEvent = pointer;
     reportedPointer->HasMoved = true;
     Moved.Invoke(pointer);

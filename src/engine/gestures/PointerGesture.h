@@ -8,8 +8,8 @@ namespace plom {
 class PointerGesture : public Gesture {
  public:
   Event<const PointerEvent&> Pressed;
-  // `Previous` is the position in the last reported event. Small movements that may belong to a tap are not reported at
-  // once. The next Moved event includes them.
+  // `PreviousPosition` is the position in the last reported event. Small movements that may belong to a tap are not
+  // reported at once. The next Moved event includes them.
   Event<const PointerEvent&> Moved;
   Event<const PointerEvent&> Released;  // also raised if the gesture is cancelled
 

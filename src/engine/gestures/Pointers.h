@@ -28,7 +28,7 @@ inline constexpr float TAP_TOLERANCE_MILLIMETRES = 3.2f;
 struct PointerEvent {
   int PointerId = 0;
   Vector2 Position{0};  // pixels
-  Vector2 Previous{0};
+  Vector2 PreviousPosition{0};
   PointerHit Hit;
 };
 

@@ -7,7 +7,7 @@ namespace plom {
 void TapGesture::OnPressed(const PointerEvent& pointer) {
   _pressPosition = pointer.Position;
   _pressedObject = pointer.Hit.Target;
-  _pressedAt = CurrentClock().FrameSeconds();
+  _pressedAt = CurrentClock().FrameStartedAt();
   if (Pointers().size() > 1) SetState(GestureState::Failed);
 }
 
@@ -25,7 +25,7 @@ void TapGesture::OnReleased(const PointerEvent& pointer) {
       _pressedAt - _lastTapAt <= MaximumSecondsBetweenTaps && IsWithinTolerance(_pressPosition, _lastTapPosition);
   const int count = _tapCount = continuesTapSeries ? _tapCount + 1 : 1;
   _lastTapPosition = _pressPosition;
-  _lastTapAt = CurrentClock().FrameSeconds();
+  _lastTapAt = CurrentClock().FrameStartedAt();
   if (count < RequiredTaps) return;
   SetState(GestureState::Ended);
   Tapped.Invoke(pointer, count);

@@ -17,15 +17,15 @@ class TapGuard : public Component {
   // buttons that act again with each press.
   bool GuardsRepeatedTaps = false;
 
-  void OnEnabled() override { ActiveList<TapGuard>::Enter(this); }
-  void OnDisabled() override { ActiveList<TapGuard>::Leave(this); }
+  void OnEnabled() override { ActiveList<TapGuard>::Add(this); }
+  void OnDisabled() override { ActiveList<TapGuard>::Remove(this); }
 };
 
 // Blocks taps until isBlockOver returns true. Drags continue. If a gesture calls this function while it handles a
 // release, the released pointer can still tap. Otherwise all pointers are blocked.
-void BlockOtherPointers(std::function<bool()> isBlockOver);
+void BlockTapsUntil(std::function<bool()> isBlockOver);
 // True while gestures and their listeners handle touches.
-bool IsHandlingPointer();
+bool IsHandlingTouches();
 
 // Call this function when a button will disappear by itself within this time. If the user taps the position of the
 // button shortly afterwards, the tap is ignored, and does not press a widget or an object that has appeared there. The

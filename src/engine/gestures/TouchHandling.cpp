@@ -128,7 +128,7 @@ PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
 }
 
 PointerEvent ToEvent(const Touch& touch) {
-  return {touch.PointerId, touch.Position, touch.Previous, TopmostHit(touch.Position, true)};
+  return {touch.PointerId, touch.Position, touch.PreviousPosition, TopmostHit(touch.Position, true)};
 }
 
 void Move(PressedPointer& pointer, const Touch& touch) {
@@ -142,7 +142,7 @@ Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
 }
 
 Tap CreateTap(const Vector2& centre, float radius, double ignoreSeconds) {
-  return {.IgnoreSecondTapUntil = CurrentClock().FrameSeconds() + ignoreSeconds,
+  return {.IgnoreSecondTapUntil = CurrentClock().FrameStartedAt() + ignoreSeconds,
           .Centre = centre,
           .RadiusPixels = radius,
           .WidgetsBeforeTap = State().ListShownWidgets(),
@@ -165,7 +165,7 @@ void UpdateWidgetAtLastTap() {
   const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Centre) : nullptr;
   if (topmostWidget == lastTap.TopmostWidget) return;
   lastTap.TopmostWidget = topmostWidget;
-  lastTap.TopmostWidgetSince = CurrentClock().FrameSeconds();
+  lastTap.TopmostWidgetSince = CurrentClock().FrameStartedAt();
 }
 
 // True if this guard's button is now the topmost widget at the position of the last tap. If the button has just
@@ -192,7 +192,7 @@ bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
 // count as time to see the change, because the display may freeze while a screen opens.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& lastTap = State().LastTap;
-  const double now = CurrentClock().FrameSeconds();
+  const double now = CurrentClock().FrameStartedAt();
   const Ref<SceneObject>& touchedObject = touch.Hit.Target;
   const bool isNewAtLastTap =
       glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
@@ -330,7 +330,7 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 }
 
 void HandleTouches() {
-  const double now = CurrentClock().FrameSeconds();
+  const double now = CurrentClock().FrameStartedAt();
   double& longestFrame = State().LastTap.LongestFrameSeconds;
   longestFrame = std::max(longestFrame, now - std::exchange(State().LastFrameAt, now));
   UpdateWidgetAtLastTap();
@@ -356,9 +356,9 @@ void IgnoreLateTap(const Vector2& centre, float radius, double seconds) {
   State().LastTap.IgnoresSceneTaps = true;
 }
 
-void BlockOtherPointers(std::function<bool()> isBlockOver) { State().IsBlockOver = std::move(isBlockOver); }
+void BlockTapsUntil(std::function<bool()> isBlockOver) { State().IsBlockOver = std::move(isBlockOver); }
 
-bool IsHandlingPointer() { return State().IsCallingGestures; }
+bool IsHandlingTouches() { return State().IsCallingGestures; }
 
 Event<>& TouchFrameFinished() { return State().FrameFinished; }
 

@@ -28,21 +28,21 @@ class TouchRig : public TestRig {
   }
 
   // Adds a touch to the next frame.
-  void Put(TouchPhase phase, const Vector2& position, int pointerId = 0) {
+  void AddTouch(TouchPhase phase, const Vector2& position, int pointerId = 0) {
     const Vector2 previousPosition = phase == TouchPhase::Began ? position : _touchPositions[pointerId];
     _touches->CurrentTouches.push_back({pointerId, phase, position, previousPosition});
     _touchPositions[pointerId] = position;
   }
   // Runs a frame with the added touches and keys.
-  void Frame() {
+  void RunInputFrame() {
     RunFrames();
     _touches->CurrentTouches.clear();
     _touches->TypedKeys.clear();
   }
-  void Press(const Vector2& position) { Put(TouchPhase::Began, position), Frame(); }
-  void MoveTo(const Vector2& position) { Put(TouchPhase::Moved, position), Frame(); }
-  void Lift(const Vector2& position) { Put(TouchPhase::Ended, position), Frame(); }
-  void Tap(const Vector2& position) { Press(position), Lift(position); }
+  void Press(const Vector2& position) { AddTouch(TouchPhase::Began, position), RunInputFrame(); }
+  void MoveTo(const Vector2& position) { AddTouch(TouchPhase::Moved, position), RunInputFrame(); }
+  void Release(const Vector2& position) { AddTouch(TouchPhase::Ended, position), RunInputFrame(); }
+  void Tap(const Vector2& position) { Press(position), Release(position); }
   void Type(KeyInput key) { _touches->TypedKeys.push_back(std::move(key)); }
 
   const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();

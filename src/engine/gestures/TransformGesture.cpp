@@ -28,9 +28,9 @@ void TransformGesture::ComputeDeltas() {
     currentSpread += glm::length(b);
   }
   const bool canScale = previousSpread > 1 && currentSpread > 1;  // not if all pointers are at one point
-  DeltaPixels = Kinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
-  DeltaRotationDegrees = Kinds & TRANSFORM_ROTATION ? rotationRadians * 180 / std::numbers::pi_v<float> : 0;
-  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? currentSpread / previousSpread : 1;
+  DeltaPixels = AllowedKinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
+  DeltaRotationDegrees = AllowedKinds & TRANSFORM_ROTATION ? rotationRadians * 180 / std::numbers::pi_v<float> : 0;
+  DeltaScale = AllowedKinds & TRANSFORM_SCALING && canScale ? currentSpread / previousSpread : 1;
   PreviousCentrePixels = previousCentre;
   CentrePixels = centre;
   ActiveKinds = (DeltaPixels != Vector2(0) ? TRANSFORM_TRANSLATION : 0) |
@@ -39,7 +39,7 @@ void TransformGesture::ComputeDeltas() {
 
 bool TransformGesture::HasMovedFarEnough() const {
   constexpr float MINIMUM_DEGREES = 3, MINIMUM_SCALING = 0.03f;
-  return glm::length(DeltaPixels) >= MinimumMillimetres * PixelsPerMillimetre() ||
+  return glm::length(DeltaPixels) >= MinimumMoveMillimetres * PixelsPerMillimetre() ||
          std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES || std::abs(DeltaScale - 1) >= MINIMUM_SCALING;
 }
 
@@ -77,10 +77,10 @@ void TransformGesture::OnCancelled() {
 void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
   auto& transform = static_cast<TransformGesture&>(copy);
-  transform.Kinds = Kinds;
+  transform.AllowedKinds = AllowedKinds;
   transform.MinimumPointers = MinimumPointers;
   transform.MaximumPointers = MaximumPointers;
-  transform.MinimumMillimetres = MinimumMillimetres;
+  transform.MinimumMoveMillimetres = MinimumMoveMillimetres;
 }
 
 }  // namespace plom

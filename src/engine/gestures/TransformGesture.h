@@ -11,10 +11,10 @@ enum TransformKind : int { TRANSFORM_TRANSLATION = 1, TRANSFORM_ROTATION = 2, TR
 
 class TransformGesture : public Gesture {
  public:
-  int Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
+  int AllowedKinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
   int MinimumPointers = 1;
-  int MaximumPointers = 0;          // 0 if unlimited
-  float MinimumMillimetres = 1.6f;  // the gesture begins after this distance, 3° of rotation or 3 % of scaling
+  int MaximumPointers = 0;              // 0 if unlimited
+  float MinimumMoveMillimetres = 1.6f;  // the gesture begins after this distance, 3° of rotation or 3 % of scaling
 
   // The change since the last event.
   Vector2 DeltaPixels{0};

@@ -15,15 +15,15 @@ class ActiveList {
     if (!PendingRemovalCounts().empty()) ApplyRemovals();
     return Items();
   }
-  static void Enter(T* item) { Items().push_back(item); }
-  static void Leave(T* item) {
+  static void Add(T* item) { Items().push_back(item); }
+  static void Remove(T* item) {
     ++PendingRemovalCounts()[item];
     if (2 * PendingRemovalCounts().size() > Items().size()) ApplyRemovals();
   }
 
  private:
-  // Erases all items for which Leave() was called. Thousands may be disabled in one frame, and erasing them together is
-  // much faster. An item that was added again after its removal keeps its newest entry.
+  // Erases all items for which Remove() was called. Thousands may be disabled in one frame, and erasing them together
+  // is much faster. An item that was added again after its removal keeps its newest entry.
   static void ApplyRemovals() {
     std::erase_if(Items(), [](T* item) {
       const auto pendingCount = PendingRemovalCounts().find(item);

@@ -32,7 +32,7 @@ double AnimationClip::Length() const {
   double length = Events.empty() ? 0 : Events.back().Seconds;
   for (const AnimationTrack& track : Tracks)
     if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
-  for (const PlacementTrack& track : Placements)
+  for (const PlacementTrack& track : PlacementTracks)
     if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
   return length;
 }
@@ -78,7 +78,7 @@ void Animator::OnEveryFrame() {
 void Animator::ApplyClip(const AnimationClip& clip, double seconds) const {
   for (const AnimationTrack& track : clip.Tracks)
     if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
-  for (const PlacementTrack& track : clip.Placements)
+  for (const PlacementTrack& track : clip.PlacementTracks)
     if (!track.Keys.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keys, seconds));
 }
 

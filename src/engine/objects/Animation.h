@@ -45,7 +45,7 @@ struct AnimationClip {
   std::vector<AnimationTrack> Tracks;
   std::vector<AnimationEvent> Events;  // sorted by time
   bool Loop = false;
-  std::vector<PlacementTrack> Placements;
+  std::vector<PlacementTrack> PlacementTracks;
 
   double Length() const;  // seconds
 };

@@ -12,7 +12,7 @@ void Component::SetEnabled(bool enabled) {
   if (_isEnabled == enabled) return;
   _isEnabled = enabled;
   if (!_object) return;
-  _object->SubtreeChanged();
+  _object->MarkSubtreeChanged();
   if (!_object->IsActive()) return;
   if (enabled)
     World::Current().Activate(this);
@@ -22,8 +22,8 @@ void Component::SetEnabled(bool enabled) {
 
 bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
 
-void Component::BoundsChanged() const {
-  if (_object) _object->BoundsChanged();
+void Component::NotifyBoundsChanged() const {
+  if (_object) _object->NotifyBoundsChanged();
 }
 
 Component::RoutinesAndTimers& Component::GetRoutinesAndTimers() {
@@ -50,7 +50,7 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
                            std::function<void()> callback) {
   CancelTimer(name);
   if (_isDestroyed) return;
-  const double dueSeconds = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
+  const double dueSeconds = CurrentClock().FrameStartedAt() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
   auto timer = std::make_shared<Timer>(Timer{this, std::move(name), dueSeconds, periodSeconds, std::move(callback)});
   GetRoutinesAndTimers().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));

@@ -52,8 +52,8 @@ class Component : public Referable, public Subscriber {
   // an object can have this hook: the one that controls the position, such as RectTransform.
   virtual void OnObjectPlaced() {}
   // Called when the object or a parent has been moved, rotated or scaled, when the object has been put on another
-  // layer, and when one of its components has called BoundsChanged(). Several changes of a parent may cause only one
-  // call. Parents with SetAsMovableRoot() cause none.
+  // layer, and when one of its components has called NotifyBoundsChanged(). Several changes of a parent may cause only
+  // one call. Parents with SetAsMovableRoot() cause none.
   virtual void OnBoundsChanged() {}
 
   virtual void OnPause(bool /*isPaused*/) {}
@@ -92,7 +92,7 @@ class Component : public Referable, public Subscriber {
   ~Component() override = default;
 
   // Calls OnBoundsChanged() of all components of the object. A component uses it after a change of its shape.
-  void BoundsChanged() const;
+  void NotifyBoundsChanged() const;
 
  private:
   friend class SceneObject;

@@ -43,11 +43,11 @@ void Engine::RunFrame() {
   clock.BeginFrame();
   CallHandler(_handlers.ReadPhone);
   RunPostedActions();
-  _world->Scheduler.ResumeDueRoutines(clock.FrameSeconds());
+  _world->Scheduler.ResumeDueRoutines(clock.FrameStartedAt());
   CallHandler(_handlers.HandleInput);
   _world->RunFirstFrameHooks();
   _world->RunEveryFrameHooks();
-  _world->RunTimers(clock.FrameSeconds());
+  _world->RunTimers(clock.FrameStartedAt());
   _world->RunFirstFrameHooks();
   _world->RunEndOfFrameHooks();
   _world->DestroyPending();

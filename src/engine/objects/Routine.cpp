@@ -14,7 +14,7 @@ bool Routine::Step(std::exception_ptr exceptionToThrow) {
 
 bool Routine::HasEnded() const { return !_state || !_state->Coroutine || _state->Coroutine.done(); }
 
-const std::any& Routine::Current() const {
+const std::any& Routine::LastValue() const {
   static const std::any EMPTY;
   return _state ? _state->LastValue : EMPTY;
 }

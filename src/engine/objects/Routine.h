@@ -8,7 +8,7 @@
 // - A routine that yields another routine resumes when the yielded routine has ended. Exceptions of the yielded routine
 //   are thrown at the co_yield.
 // - The last yielded value is the routine's result. Yielding a result does not end the routine: use co_return.
-// - The result of a yielded routine is not passed on. To pass it on, read it with Current() and yield it.
+// - The result of a yielded routine is not passed on. To pass it on, read it with LastValue() and yield it.
 // - Coroutine lambdas must not capture anything: pass arguments.
 // - GCC 12 destroys an aggregate or a capturing lambda twice if it is created inside a co_yield: store it in a variable
 //   first.
@@ -55,7 +55,7 @@ class Routine {
   bool HasEnded() const;
 
   // Returns the last yielded value, also after the routine's end. Empty before the first co_yield.
-  const std::any& Current() const;
+  const std::any& LastValue() const;
 
   explicit operator bool() const { return _state != nullptr; }
   friend bool operator==(const Routine&, const Routine&) = default;
@@ -141,7 +141,7 @@ class RoutineOf : public Routine {
 };
 
 // True for the types that a RoutineOf<T> may yield: its result T, and everything that a routine can wait for. std::any
-// is allowed, too, so that a routine can pass on the Current() value of another routine.
+// is allowed, too, so that a routine can pass on the LastValue() value of another routine.
 template <class Value, class T>
 concept IsAllowedYield = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame> ||
     std::is_same_v<Value, Seconds> || std::is_same_v<Value, EndOfFrame> || std::is_same_v<Value, Until> ||

@@ -134,8 +134,8 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
       resumedRoutines.insert(resumedRoutines.end(), waitingRoutines.begin(), waitingRoutines.end());
       if (startedRoutine->RoutineStack.empty() && !waitingRoutines.empty())
         startedRoutine->PendingException = nullptr;  // handled by the waiting routines
-    } else if (const auto* nestedRoutine = std::any_cast<Routine>(&topRoutine.Current()); !nestedRoutine) {
-      Schedule(startedRoutine, topRoutine.Current());
+    } else if (const auto* nestedRoutine = std::any_cast<Routine>(&topRoutine.LastValue()); !nestedRoutine) {
+      Schedule(startedRoutine, topRoutine.LastValue());
       break;
     } else if (!nestedRoutine->HasEnded()) {
       if (nestedRoutine->_state->IsStarted) {
@@ -158,7 +158,7 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
 void RoutineScheduler::Schedule(const StartedPtr& startedRoutine, const std::any& yieldedValue) {
   if (const auto* seconds = std::any_cast<Seconds>(&yieldedValue)) {
     // NaN would break the order of the queue, so a delay of NaN counts as 0.
-    _delayedRoutines.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), startedRoutine});
+    _delayedRoutines.push({CurrentClock().FrameStartedAt() + std::max(0.0, seconds->Value), startedRoutine});
   } else if (std::any_cast<EndOfFrame>(&yieldedValue)) {
     _waitingForEndOfFrame.push_back(startedRoutine);
   } else if (const auto* until = std::any_cast<Until>(&yieldedValue)) {
@@ -175,7 +175,7 @@ void RoutineScheduler::Schedule(const StartedPtr& startedRoutine, const std::any
 void RoutineScheduler::ResumeDueRoutines(double nowSeconds) {
   ++_frameNumber;
   std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForNextFrame, {});
-  while (!_delayedRoutines.empty() && _delayedRoutines.top().DueSeconds <= nowSeconds) {
+  while (!_delayedRoutines.empty() && _delayedRoutines.top().DueAt <= nowSeconds) {
     dueRoutines.push_back(_delayedRoutines.top().WaitingRoutine);
     _delayedRoutines.pop();
   }

@@ -41,9 +41,9 @@ class RoutineScheduler {
  private:
   using StartedPtr = std::shared_ptr<StartedRoutine>;
   struct DelayedRoutine {
-    double DueSeconds;
+    double DueAt;
     StartedPtr WaitingRoutine;
-    bool operator>(const DelayedRoutine& other) const { return DueSeconds > other.DueSeconds; }
+    bool operator>(const DelayedRoutine& other) const { return DueAt > other.DueAt; }
   };
 
   void RunWithWaitingRoutines(const StartedPtr& startedRoutine);

@@ -46,7 +46,7 @@ Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
 void SceneObject::SetLayer(int layer) {
   if (_layer == layer) return;
   _layer = layer;
-  if (_hasBoundsListeners) BoundsChanged();
+  if (_hasBoundsListeners) NotifyBoundsChanged();
 }
 
 void SceneObject::SetActive(bool active) {
@@ -64,7 +64,7 @@ void SceneObject::AddWithoutHooks(Component* component) {
 void SceneObject::AddWithHooks(Component* component) {
   AddWithoutHooks(component);
   if (_placementListener == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
-  SubtreeChanged();
+  MarkSubtreeChanged();
   if (_isActiveInScene) World::Current().Activate(component);
 }
 
@@ -105,7 +105,7 @@ void SceneObject::SetSiblingIndex(int index) {
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
   siblings.insert(siblings.begin() + newIndex, this);
-  SubtreeChanged();
+  MarkSubtreeChanged();
 }
 
 void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>::max()); }
@@ -130,27 +130,27 @@ bool SceneObject::IsChildOf(const SceneObject& other) const {
   return false;
 }
 
-void SceneObject::SubtreeChanged() {
+void SceneObject::MarkSubtreeChanged() {
   for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
 // Marks the matrices of this object and of everything below it as stale. Skips children with a stale matrix, because
 // the matrices below them are stale, too. Below a movable root, the matrices stay valid.
-void SceneObject::PlacementChanged() {
+void SceneObject::MarkPlacementChanged() {
   _placementVersion = ++_placementChangeCount;
-  if (_hasBoundsListeners) BoundsChanged();
+  if (_hasBoundsListeners) NotifyBoundsChanged();
   _isMatrixStale = true;
   if (_isMovableRoot) return;
   for (SceneObject* child : _children)
-    if (!child->_isMatrixStale) child->PlacementChanged();
+    if (!child->_isMatrixStale) child->MarkPlacementChanged();
 }
 
 void SceneObject::SetAsMovableRoot() {
-  PlacementChanged();
+  MarkPlacementChanged();
   _isMovableRoot = true;
 }
 
-void SceneObject::BoundsChanged() {
+void SceneObject::NotifyBoundsChanged() {
   for (Component* component : _components)
     if (component->_type->HasBoundsChangedHook) component->OnBoundsChanged();
 }
@@ -186,8 +186,8 @@ void SceneObject::SetPosition(const Vector3& position) {
 void SceneObject::SetLocalPosition(const Vector3& position) {
   if (_localPosition != position) {
     _localPosition = position;
-    PlacementChanged();
-    SubtreeChanged();
+    MarkPlacementChanged();
+    MarkSubtreeChanged();
   }
   if (_placementListener) _placementListener->OnObjectPlaced();
 }
@@ -227,15 +227,15 @@ void SceneObject::SetLocalRotation(const Quaternion& rotation) {
   const Quaternion unitRotation = glm::normalize(rotation);
   if (_localRotation == unitRotation) return;
   _localRotation = unitRotation;
-  PlacementChanged();
-  SubtreeChanged();
+  MarkPlacementChanged();
+  MarkSubtreeChanged();
 }
 
 void SceneObject::SetLocalScale(const Vector3& scale) {
   if (_localScale == scale) return;
   _localScale = scale;
-  PlacementChanged();
-  SubtreeChanged();
+  MarkPlacementChanged();
+  MarkSubtreeChanged();
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {

@@ -130,9 +130,9 @@ class SceneObject final : public Referable {
   }
   const Matrix4& LocalToMovableRoot() const;
   // Returns a number that changes after each change in this object or below it: objects, components, order, activity,
-  // placement, and calls of SubtreeChanged().
+  // placement, and calls of MarkSubtreeChanged().
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
-  void SubtreeChanged();
+  void MarkSubtreeChanged();
 
  private:
   friend class Component;
@@ -143,8 +143,8 @@ class SceneObject final : public Referable {
   ~SceneObject() override;
   void AddWithHooks(Component* component);
   void AddWithoutHooks(Component* component);
-  void PlacementChanged();
-  void BoundsChanged();
+  void MarkPlacementChanged();
+  void NotifyBoundsChanged();
   bool HasMirroredParent() const;
   Vector3 RotateToWorld(Vector3 direction) const;
   Vector3 RotateToLocal(const Vector3& direction) const;

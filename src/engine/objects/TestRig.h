@@ -19,7 +19,7 @@ class TestRig {
   explicit TestRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS)
       : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), maxClockPauseSeconds)) {
     SetCurrentClock(_clock);
-    SetConsoleLog(false);
+    SetConsoleLogEnabled(false);
     _logSubscription = ListenToLog([this](const LogEntry& entry) {
       const std::lock_guard lock(_logMutex);
       _logEntries.push_back(entry);
@@ -28,7 +28,7 @@ class TestRig {
   }
   ~TestRig() {
     _engine.reset();
-    SetConsoleLog(true);
+    SetConsoleLogEnabled(true);
     SetCurrentClock(nullptr);
   }
 

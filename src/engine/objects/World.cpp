@@ -71,12 +71,12 @@ void World::FinishBuilding(SceneObject* object) {
 void World::AddToParent(SceneObject* object, SceneObject* parent) {
   object->_parent = parent;
   (parent ? parent->_children : Roots).push_back(object);
-  object->PlacementChanged();
-  object->SubtreeChanged();
+  object->MarkPlacementChanged();
+  object->MarkSubtreeChanged();
 }
 
 void World::RemoveFromParent(SceneObject* object) {
-  object->SubtreeChanged();
+  object->MarkSubtreeChanged();
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
   const auto found = std::find(siblings.rbegin(), siblings.rend(), object);  // the object is usually near the end
   if (found != siblings.rend()) siblings.erase(std::next(found).base());
@@ -87,7 +87,7 @@ void World::UpdateActivity(SceneObject* object) {
       object->_isActive && !object->_isBeingBuilt && (!object->_parent || object->_parent->_isActiveInScene);
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
-  object->SubtreeChanged();
+  object->MarkSubtreeChanged();
   // Hooks may add, move, destroy and deactivate objects, so the loops use copies of the lists. The call that adds a new
   // component or child also activates it. Destroyed components and children keep their memory until the end of the
   // frame.
@@ -149,7 +149,7 @@ void World::TearDown(Component* component) {
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
   if (component->_object->_placementListener == component) component->_object->_placementListener = nullptr;
-  component->_object->SubtreeChanged();
+  component->_object->MarkSubtreeChanged();
   Deactivate(component);
   component->StopAllRoutines();
   component->CancelAllTimers();
@@ -199,7 +199,7 @@ void World::DestroyPending() {
   }
   for (SceneObject* parent : parents) {
     std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_isTornDown; });
-    if (parent) parent->SubtreeChanged();
+    if (parent) parent->MarkSubtreeChanged();
   }
   _componentsToDestroy.clear();
   _objectsToDestroy.clear();
@@ -207,7 +207,7 @@ void World::DestroyPending() {
 }
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
-  const double dueSeconds = timer->DueSeconds;
+  const double dueSeconds = timer->DueAt;
   _timers.push({dueSeconds, _nextTimerOrder++, std::move(timer)});
 }
 
@@ -215,15 +215,15 @@ void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
 // later than MAX_CATCH_UP_SECONDS, the missed calls are skipped.
 void World::SetNextDueTime(Component::Timer& timer, double nowSeconds) {
   constexpr double MAX_CATCH_UP_SECONDS = 0.5;
-  timer.DueSeconds += timer.PeriodSeconds;
-  const double lateSeconds = nowSeconds - timer.DueSeconds;
+  timer.DueAt += timer.PeriodSeconds;
+  const double lateSeconds = nowSeconds - timer.DueAt;
   if (lateSeconds > MAX_CATCH_UP_SECONDS)
-    timer.DueSeconds += timer.PeriodSeconds * (std::floor(lateSeconds / timer.PeriodSeconds) + 1);
+    timer.DueAt += timer.PeriodSeconds * (std::floor(lateSeconds / timer.PeriodSeconds) + 1);
 }
 
 void World::RunTimers(double nowSeconds) {
   std::vector<DueTimer> dueTimers;
-  while (!_timers.empty() && _timers.top().DueSeconds <= nowSeconds) {
+  while (!_timers.empty() && _timers.top().DueAt <= nowSeconds) {
     dueTimers.push_back(_timers.top());
     _timers.pop();
   }

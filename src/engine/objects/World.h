@@ -16,7 +16,7 @@ namespace plom {
 struct Component::Timer {
   Component* Owner;
   std::string Name;
-  double DueSeconds;
+  double DueAt;
   double PeriodSeconds;
   std::function<void()> Callback;
   bool IsCancelled = false;
@@ -79,11 +79,11 @@ class World {
     void RemoveDeactivated();
   };
   struct DueTimer {
-    double DueSeconds;
+    double DueAt;
     std::uint64_t QueueOrder;
     std::shared_ptr<Component::Timer> Timer;
     bool operator>(const DueTimer& other) const {
-      return DueSeconds != other.DueSeconds ? DueSeconds > other.DueSeconds : QueueOrder > other.QueueOrder;
+      return DueAt != other.DueAt ? DueAt > other.DueAt : QueueOrder > other.QueueOrder;
     }
   };
 

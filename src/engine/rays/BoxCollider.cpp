@@ -31,7 +31,9 @@ std::array<Vector3, 3> HalfEdges(const Matrix4& localToFrame, const Vector3& hal
 
 }  // namespace
 
-Bounds BoxCollider::BoundsAt(const Matrix4& localToFrame) const { return LocalBounds().Transformed(localToFrame); }
+Bounds BoxCollider::TransformedBounds(const Matrix4& localToFrame) const {
+  return LocalBounds().Transformed(localToFrame);
+}
 
 bool BoxCollider::HasNewShape() const {
   const bool isUnchanged =

@@ -13,8 +13,8 @@ class Collider : public Component {
  public:
   // Returns the collider's bounding box along the axes of another frame of reference. localToFrame transforms from the
   // collider's local space to that frame.
-  virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
-  Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
+  virtual Bounds TransformedBounds(const Matrix4& localToFrame) const = 0;
+  Bounds WorldBounds() const { return TransformedBounds(Object().LocalToWorld()); }
   // True if the collider overlaps a box with this half size. boxToWorld moves and rotates the box, without a scale.
   virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
 
@@ -35,7 +35,7 @@ class Collider : public Component {
   // True if the shape has changed since the last call of this function.
   virtual bool HasNewShape() const = 0;
   // True if the shape has public fields. Their changes raise no event, so each query calls HasNewShape.
-  virtual bool HasUntrackedFields() const { return true; }
+  virtual bool HasPublicShapeFields() const { return true; }
 
  private:
   friend class ColliderTree;

@@ -11,13 +11,13 @@ ColliderTree& ColliderTree::OfScene() {
 
 void ColliderTree::Add(Collider& collider) {
   collider._isInTree = true;
-  if (collider.HasUntrackedFields()) _collidersWithPublicFields.push_back(&collider);
+  if (collider.HasPublicShapeFields()) _collidersWithPublicFields.push_back(&collider);
   MarkChanged(collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
   if (!std::exchange(collider._isInTree, false)) return;
-  if (collider.HasUntrackedFields()) std::erase(_collidersWithPublicFields, &collider);
+  if (collider.HasPublicShapeFields()) std::erase(_collidersWithPublicFields, &collider);
   if (collider._indexInChangedColliders != Collider::NO_INDEX)
     _changedColliders[std::exchange(collider._indexInChangedColliders, Collider::NO_INDEX)] = nullptr;
   if (!collider._colliderSet) return;
@@ -61,7 +61,7 @@ void ColliderTree::Update() {
   const auto checkShape = [this](Collider& collider) {
     if (collider.HasNewShape()) MarkChanged(collider);
   };
-  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
+  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedMeshChangeCount()) != Mesh::WatchedMeshChangeCount())
     for (const auto& colliderSet : _colliderSets) colliderSet->ForEach(checkShape);
   else
     for (Collider* collider : _collidersWithPublicFields) checkShape(*collider);
@@ -85,7 +85,7 @@ void ColliderTree::UpdateSetOf(Collider& collider) {
     if (collider._colliderSet) collider._colliderSet->Remove(collider);
     colliderSet.Add(collider);
   }
-  colliderSet.SetBounds(collider, collider.BoundsAt(object.LocalToMovableRoot()));
+  colliderSet.SetBounds(collider, collider.TransformedBounds(object.LocalToMovableRoot()));
   CheckWatchedRay(collider);
 }
 

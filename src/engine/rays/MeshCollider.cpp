@@ -7,7 +7,7 @@ namespace plom {
 
 void MeshCollider::SetMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
-  BoundsChanged();
+  NotifyBoundsChanged();
 }
 
 const MeshPtr& MeshCollider::CurrentMesh() const {
@@ -24,7 +24,7 @@ bool MeshCollider::HasNewShape() const {
   const MeshPtr& mesh = CurrentMesh();
   const std::uint32_t version = mesh ? mesh->Version() : 0;
   if (mesh.get() == _lastMeshAddress && version == _lastMeshVersion && (!mesh || !_lastMesh.expired())) return false;
-  if (mesh) mesh->Watch();
+  if (mesh) mesh->WatchForChanges();
   _lastMesh = mesh;
   _lastMeshAddress = mesh.get();
   _lastMeshVersion = version;
@@ -40,7 +40,7 @@ const MeshTree* MeshCollider::Tree() const {
   return _tree.get();
 }
 
-Bounds MeshCollider::BoundsAt(const Matrix4& localToFrame) const {
+Bounds MeshCollider::TransformedBounds(const Matrix4& localToFrame) const {
   const MeshPtr& mesh = CurrentMesh();
   return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }

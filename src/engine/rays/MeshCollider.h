@@ -14,14 +14,14 @@ class MeshTree;
 class MeshCollider : public Collider {
  public:
   void SetMesh(MeshPtr mesh);
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
   bool HasNewShape() const override;
-  bool HasUntrackedFields() const override { return false; }
+  bool HasPublicShapeFields() const override { return false; }
 
  private:
   const MeshPtr& CurrentMesh() const;

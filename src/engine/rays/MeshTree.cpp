@@ -132,7 +132,7 @@ bool MeshTree::Overlaps(const Matrix4& meshToBox, const Vector3& halfSize) const
                           hasOverlap);
 }
 
-MeshPtr MeshTree::WithTree(MeshData data) {
+MeshPtr MeshTree::CreateMeshWithTree(MeshData data) {
   MeshPtr mesh(new Mesh(std::move(data)), DeleterWithTree{});
   std::get_deleter<DeleterWithTree>(mesh)->Tree = std::make_shared<MeshTree>(mesh);
   return mesh;

@@ -29,7 +29,7 @@ class MeshTree {
   // Returns the tree for the current data of the mesh. All callers share it.
   static std::shared_ptr<const MeshTree> Of(const MeshPtr& mesh);
   // Creates a mesh together with its tree, so that the first ray need not build the tree. Callable on any thread.
-  static MeshPtr WithTree(MeshData data);
+  static MeshPtr CreateMeshWithTree(MeshData data);
 
  private:
   // Triangles that follow each other in the mesh, and so are probably close together. In small meshes, a run is one

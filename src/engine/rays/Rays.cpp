@@ -52,7 +52,7 @@ class RayCaster {
     const float distanceMetres = startMetres + localHit->Distance;
     const Ref<Collider> target = const_cast<Collider*>(&collider);  // empty if destroyed
     if (!target || !collider.IsActiveAndEnabled()) return false;
-    hit = {target, _ray.At(distanceMetres), _localFrame->NormalToWorld(localHit->Normal), distanceMetres,
+    hit = {target, _ray.PointAt(distanceMetres), _localFrame->NormalToWorld(localHit->Normal), distanceMetres,
            localHit->Triangle};
     return true;
   }

@@ -4,7 +4,7 @@
 
 namespace plom {
 
-Bounds SphereCollider::BoundsAt(const Matrix4& localToFrame) const {
+Bounds SphereCollider::TransformedBounds(const Matrix4& localToFrame) const {
   return Bounds::FromCentre(Centre, Vector3(Radius * 2)).Transformed(localToFrame);
 }
 

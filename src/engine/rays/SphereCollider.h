@@ -9,7 +9,7 @@ class SphereCollider : public Collider {
  public:
   Vector3 Centre{0};
   float Radius = 0.5f;
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;

@@ -53,7 +53,7 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
       mask && mask->IsEnabled() && (!localPoint || !rect->LocalRectangle().Contains(*localPoint)))
     return;
   const auto* graphic = object.Get<Graphic>();
-  if (graphic && localPoint && graphic->IsEnabled() && graphic->IsHittable && graphic->Hits(Vector2(*localPoint)))
+  if (graphic && localPoint && graphic->IsEnabled() && graphic->IsHittable && graphic->IsHitAt(Vector2(*localPoint)))
     hits.push_back({&object, object.ToWorld(*localPoint), -object.Forward(), 0, true});
   for (SceneObject* child : object.Children()) CollectHits(*child, toLocal, hits);
 }
@@ -63,17 +63,17 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
 void Canvas::OnCreated() { Object().GetOrAdd<RectTransform>(); }
 
 void Canvas::OnEnabled() {
-  ActiveList<Canvas>::Enter(this);
+  ActiveList<Canvas>::Add(this);
   RegisterPointerSurface(*this);
   SetShownWidgetsFunction(&ListShownWidgets);
 }
 
-void Canvas::OnDisabled() { ActiveList<Canvas>::Leave(this); }
+void Canvas::OnDisabled() { ActiveList<Canvas>::Remove(this); }
 
 void Canvas::SetScaler(const Vector2& referenceSize, float matchHeight) {
   _referenceSize = referenceSize;
   _matchHeight = matchHeight;
-  Object().SubtreeChanged();
+  Object().MarkSubtreeChanged();
 }
 
 Canvas* Canvas::ParentCanvas() const {
@@ -139,7 +139,7 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
       const float rayDistance = directionAlongNormal == 0
                                     ? -1
                                     : glm::dot(object.Position() - ray.Origin, object.Forward()) / directionAlongNormal;
-      return rayDistance > 0 ? std::optional(object.ToLocal(ray.At(rayDistance))) : std::nullopt;
+      return rayDistance > 0 ? std::optional(object.ToLocal(ray.PointAt(rayDistance))) : std::nullopt;
     };
     CollectHits(Object(), intersectPlaneOf, hits);
     for (PointerHit& hit : hits) hit.DistanceMetres = glm::distance(hit.WorldPoint, ray.Origin);
@@ -155,13 +155,13 @@ const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
   const auto layer = static_cast<std::uint32_t>(Object().Layer());
   const bool isUpToDate = _drawing && _drawnSubtreeVersion == Object().SubtreeVersion() &&
                           _drawnPlacementVersion == Object().PlacementVersion() && _drawnScreenSize == ScreenSize() &&
-                          _drawing->In == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
+                          _drawing->DrawSpace == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
   if (isUpToDate) return _drawing;
   LayOutNow(Object());
   CanvasPainter painter(FillsScreen());
   painter.Paint(Object());
   auto drawing = std::make_shared<CanvasDrawing>();
-  drawing->In = space;
+  drawing->DrawSpace = space;
   drawing->Order = DrawingOrder();
   drawing->Layer = layer;
   drawing->Batches = painter.TakeBatches();

@@ -35,7 +35,7 @@ class Canvas : public Component, public IPointerSurface {
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !ParentCanvas(); }
   bool IsScreenSpace() const;  // false for world canvases and all canvases in them
-  Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // only for canvases that fill the screen
+  Vector2 SizeInUnits() const { return ScreenSize() / ScaleFactor(); }  // only for canvases that fill the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;
   float DistanceMetres() const;  // from the camera; 0 if the canvas fills the screen

@@ -19,8 +19,8 @@ Rectangle BoundsOf(const std::vector<CanvasVertex>& vertices) {
 bool IsMask(const CanvasBatch& batch) { return batch.Kind == CanvasShader::Mask || batch.Kind == CanvasShader::Unmask; }
 
 bool CanShareBatch(const CanvasBatch& a, const CanvasBatch& b) {
-  return a.Kind == b.Kind && a.Picture == b.Picture && a.Custom == b.Custom && a.ClipPixels == b.ClipPixels &&
-         a.MaskDepth == b.MaskDepth;
+  return a.Kind == b.Kind && a.Texture == b.Texture && a.CustomMaterial == b.CustomMaterial &&
+         a.ClipPixels == b.ClipPixels && a.MaskDepth == b.MaskDepth;
 }
 
 Vector4 Intersection(const Vector4& a, const Vector4& b) {
@@ -131,7 +131,7 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
                      vertex.Tint.A * tint.A * _alpha};
     }
     if (_isOverlay && piece.Kind == CanvasShader::Image) AlignThinLines(piece.Vertices);
-    piece.Custom = graphic.CustomMaterial();
+    piece.CustomMaterial = graphic.CustomMaterial();
     piece.ClipPixels = _clipPixels;
     piece.MaskDepth = _maskDepth;
     const Rectangle area = BoundsOf(piece.Vertices);

@@ -36,8 +36,8 @@ void Dropdown::Open() {
   _optionList = SceneObject::Create("DropdownList");
   auto& canvas = _optionList->Add<Canvas>();
   canvas.Order = LIST_CANVAS_ORDER;
-  auto& screenCover = AddImage(*_optionList, "Blocker", CLEAR);
-  RectOf(screenCover.Object()).Stretch();
+  auto& screenCover = AddImage(*_optionList, "Blocker", TRANSPARENT);
+  RectOf(screenCover.Object()).FillParent();
   screenCover.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
 
   const float rowHeight = RowHeight * pixelsPerUnit;
@@ -52,9 +52,9 @@ void Dropdown::Open() {
   const Vector2 listSize = glm::round(Vector2(fieldArea.Size().x, listHeight));
   const float borderWidth = std::max(1.0f, std::round(pixelsPerUnit));
   auto& listBorder = AddImage(*_optionList, "Edge", BORDER_COLOUR);
-  RectOf(listBorder.Object()).Place({0, 0}, listSize + 2 * borderWidth, listCorner - borderWidth);
+  RectOf(listBorder.Object()).PlaceAtAnchor({0, 0}, listSize + 2 * borderWidth, listCorner - borderWidth);
   auto& scroll = AddScrollView(*_optionList, "Options");
-  RectOf(scroll.Object()).Place({0, 0}, listSize, listCorner);
+  RectOf(scroll.Object()).PlaceAtAnchor({0, 0}, listSize, listCorner);
   const float captionMargin =
       Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : listGap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
@@ -67,7 +67,7 @@ void Dropdown::Open() {
     format.Size *= pixelsPerUnit;
     format.Tint = TEXT_COLOUR;
     rowText->SetFormat(format);
-    RectOf(rowText->Object()).Stretch(captionMargin, 0, captionMargin, 0);
+    RectOf(rowText->Object()).FillParent(captionMargin, 0, captionMargin, 0);
     row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, rowHeight};
     row.Clicked.AddListener(this, [this, i] {
       Close();

@@ -62,7 +62,7 @@ void Graphic::SetCustomMaterial(MaterialPtr material) {
   Invalidate();
 }
 
-bool Graphic::Hits(const Vector2& localPoint) const {
+bool Graphic::IsHitAt(const Vector2& localPoint) const {
   const auto* rect = Object().Get<RectTransform>();
   return rect && rect->LocalRectangle().Contains(localPoint);
 }
@@ -78,7 +78,7 @@ void Graphic::CopyTo(Component& copy, const CopyMap& map) const {
 void CanvasGroup::SetAlpha(float alpha) {
   if (alpha == _alpha) return;
   _alpha = alpha;
-  Object().SubtreeChanged();
+  Object().MarkSubtreeChanged();
 }
 
 void CanvasGroup::CopyTo(Component& copy, const CopyMap& map) const {
@@ -120,7 +120,7 @@ void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
 
 void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& fullArea) const {
   CanvasBatch piece;
-  piece.Picture = _sprite.Image;
+  piece.Texture = _sprite.Image;
   const bool isFitted = _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
   Rectangle area = isFitted ? FitInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
   Rectangle uv = _uvRectangle;
@@ -269,14 +269,14 @@ Rectangle MeshGraphic::PaintedArea(const Rectangle&) const {
 
 void MeshGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle&) const {
   CanvasBatch piece;
-  piece.Picture = _image;
+  piece.Texture = _image;
   piece.Vertices = _vertices;
   piece.Indices = _indices;
   pieces.push_back(std::move(piece));
 }
 
-bool MeshGraphic::Hits(const Vector2& localPoint) const {
-  return HitTest ? HitTest(localPoint) : Graphic::Hits(localPoint);
+bool MeshGraphic::IsHitAt(const Vector2& localPoint) const {
+  return HitTest ? HitTest(localPoint) : Graphic::IsHitAt(localPoint);
 }
 
 void MeshGraphic::CopyTo(Component& copy, const CopyMap& map) const {

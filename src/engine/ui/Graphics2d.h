@@ -26,12 +26,12 @@ class Graphic : public Component {
   void SetCustomMaterial(MaterialPtr material);
 
   // Makes the canvas paint again. All setters call it.
-  void Invalidate() { Object().SubtreeChanged(); }
+  void Invalidate() { Object().MarkSubtreeChanged(); }
   // Adds triangles in canvas units, relative to the pivot. The area is the graphic's rectangle.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
   // Returns the area that Paint may cover. On overlays, Paint is not called if this area is not visible.
   virtual Rectangle PaintedArea(const Rectangle& area) const { return area; }
-  virtual bool Hits(const Vector2& localPoint) const;  // by default, true in its rectangle
+  virtual bool IsHitAt(const Vector2& localPoint) const;  // by default, true in its rectangle
   // Returns the size that the complete content needs. Texts return their width without wrapping, and their height at
   // the current width. Negative if the graphic has no preferred size.
   virtual Vector2 PreferredSize() const { return Vector2(-1); }
@@ -78,7 +78,7 @@ class ImageGraphic : public Graphic {
  public:
   enum class FillMethod { None, Horizontal, Vertical, Radial };
 
-  const Sprite& Picture() const { return _sprite; }
+  const Sprite& CurrentSprite() const { return _sprite; }
   void SetSprite(Sprite sprite);
   void SetTexture(TexturePtr texture) { SetSprite({std::move(texture)}); }
   // Shows only a part of the image: from the left, from the bottom, or a sector round the centre that starts at the
@@ -135,7 +135,7 @@ class MeshGraphic : public Graphic {
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
   Rectangle PaintedArea(const Rectangle& area) const override;
-  bool Hits(const Vector2& localPoint) const override;
+  bool IsHitAt(const Vector2& localPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

@@ -44,7 +44,7 @@ void InputField::Focus() {
   if (!(focusedField == this)) return;  // a listener of EditEnded has focused another field
   _isFocused = true;
   _isAllSelected = SelectsAllOnFocus;
-  _blinkStartedAt = CurrentClock().FrameSeconds();
+  _blinkStartedAt = CurrentClock().FrameStartedAt();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
   UpdateDisplay();
   Focused.Invoke();
@@ -107,14 +107,14 @@ void InputField::OnEveryFrame() {
     if (!_isFocused) return;
   }
   if (TextArea && RectOf(TextArea->Object()).Size() != _areaSizeWhenCaretPlaced) PlaceCaret();
-  const double blinkingSeconds = CurrentClock().FrameSeconds() - _blinkStartedAt;
+  const double blinkingSeconds = CurrentClock().FrameStartedAt() - _blinkStartedAt;
   if (Caret) Caret->SetEnabled(_isAllSelected || std::fmod(blinkingSeconds, 2 * BLINK_SECONDS) < BLINK_SECONDS);
 }
 
 void InputField::HandleKey(const KeyInput& key) {
   std::u32string letters = ToCodePoints(_text);
   _caretIndex = std::min(_caretIndex, letters.size());
-  _blinkStartedAt = CurrentClock().FrameSeconds();
+  _blinkStartedAt = CurrentClock().FrameStartedAt();
   const auto iteratorAt = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
   const auto insert = [&](char32_t letter) {
     const bool isTextFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);

@@ -75,14 +75,14 @@ Vector2 ListLayout::PreferredSize() const {
     size[crossAxis] = std::max(size[crossAxis], preferredSize[crossAxis]);
   }
   if (!children.empty()) size[mainAxis] += Spacing * static_cast<float>(children.size() - 1);
-  return size + Inside.Total();
+  return size + InnerPadding.Total();
 }
 
 void ListLayout::PlaceChildren() const {
   const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
   const bool controlsAxis[2]{ControlsWidth, ControlsHeight}, expandsAxis[2]{ExpandsWidth, ExpandsHeight};
   const auto children = ChildrenInLayout(Object());
-  const Vector2 availableSize = Object().Get<RectTransform>()->Size() - Inside.Total();
+  const Vector2 availableSize = Object().Get<RectTransform>()->Size() - InnerPadding.Total();
 
   std::vector<Vector2> childSizes;
   const float totalSpacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
@@ -113,7 +113,7 @@ void ListLayout::PlaceChildren() const {
       childSizes[i][mainAxis] += remainingLength * flexibilityOf(*children[i]) / totalFlexibility;
     if (remainingLength < 0 && controlsAxis[mainAxis] && usedLength > totalSpacing)
       childSizes[i][mainAxis] *= std::max(0.0f, (availableSize[mainAxis] - totalSpacing) / (usedLength - totalSpacing));
-    Vector2 position(Inside.Left, Inside.Top);
+    Vector2 position(InnerPadding.Left, InnerPadding.Top);
     position[mainAxis] += childOffset;
     position[crossAxis] += (availableSize[crossAxis] - childSizes[i][crossAxis]) * alignment[crossAxis];
     PlaceChild(*children[i], position, childSizes[i]);
@@ -124,7 +124,7 @@ void ListLayout::PlaceChildren() const {
 void ListLayout::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& list = static_cast<ListLayout&>(copy);
-  list.Inside = Inside;
+  list.InnerPadding = InnerPadding;
   list.ChildAlignment = ChildAlignment;
   list.IsVertical = IsVertical;
   list.Spacing = Spacing;
@@ -136,7 +136,7 @@ void ListLayout::CopyTo(Component& copy, const CopyMap& map) const {
 
 int GridLayout::ColumnCountFor(float width) const {
   if (Columns > 0) return Columns;
-  return std::max(1, static_cast<int>((width - Inside.Total().x + Spacing.x + 0.01f) / (CellSize.x + Spacing.x)));
+  return std::max(1, static_cast<int>((width - InnerPadding.Total().x + Spacing.x + 0.01f) / (CellSize.x + Spacing.x)));
 }
 
 Vector2 GridLayout::PreferredSize() const {
@@ -144,7 +144,7 @@ Vector2 GridLayout::PreferredSize() const {
   const int columns = ColumnCountFor(Object().Get<RectTransform>()->Size().x);
   const int rows = (count + columns - 1) / columns;
   return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) +
-         Inside.Total();
+         InnerPadding.Total();
 }
 
 void GridLayout::PlaceChildren() const {
@@ -152,19 +152,22 @@ void GridLayout::PlaceChildren() const {
   const int columns = ColumnCountFor(size.x);
   const auto children = ChildrenInLayout(Object());
   Vector2 cellSize = CellSize;
-  if (StretchesCells) cellSize.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
+  if (StretchesCells)
+    cellSize.x = (size.x - InnerPadding.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
   const int columnsUsed = std::min(columns, static_cast<int>(children.size()));
   const float usedWidth = static_cast<float>(columnsUsed) * (cellSize.x + Spacing.x) - Spacing.x;
-  const float firstColumnX = Inside.Left + (size.x - Inside.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
+  const float firstColumnX =
+      InnerPadding.Left + (size.x - InnerPadding.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
     PlaceChild(*children[static_cast<std::size_t>(i)],
-               Vector2(firstColumnX, Inside.Top) + Vector2(i % columns, i / columns) * (cellSize + Spacing), cellSize);
+               Vector2(firstColumnX, InnerPadding.Top) + Vector2(i % columns, i / columns) * (cellSize + Spacing),
+               cellSize);
 }
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& grid = static_cast<GridLayout&>(copy);
-  grid.Inside = Inside;
+  grid.InnerPadding = InnerPadding;
   grid.ChildAlignment = ChildAlignment;
   grid.CellSize = CellSize;
   grid.Spacing = Spacing;

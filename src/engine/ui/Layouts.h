@@ -1,5 +1,5 @@
 // Components that place their children in a row, a column or a grid. They run before the next drawing if anything on
-// the canvas has changed. After a change of a public field, call Object().SubtreeChanged().
+// the canvas has changed. After a change of a public field, call Object().MarkSubtreeChanged().
 #pragma once
 
 #include "Component.h"
@@ -25,7 +25,7 @@ class LayoutElement : public Component {
 
 class Layout : public Component {
  public:
-  Padding Inside;  // between the border and the children
+  Padding InnerPadding;  // between the border and the children
   TextAlignment ChildAlignment = TextAlignment::TopLeft;
 
   virtual Vector2 PreferredSize() const = 0;

@@ -26,7 +26,7 @@ RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
   _anchoredPosition = position;
   _anchorAtLastPlacement.reset();
   PlaceObject();
-  Object().SubtreeChanged();
+  Object().MarkSubtreeChanged();
   return *this;
 }
 
@@ -49,13 +49,13 @@ RectTransform& RectTransform::SetOffsets(const Vector2& minimum, const Vector2& 
   return UpdateAfterChange();
 }
 
-RectTransform& RectTransform::Stretch(float left, float bottom, float right, float top) {
+RectTransform& RectTransform::FillParent(float left, float bottom, float right, float top) {
   _anchorMin = Vector2(0);
   _anchorMax = Vector2(1);
   return SetOffsets({left, bottom}, {-right, -top});
 }
 
-RectTransform& RectTransform::Place(const Vector2& anchor, const Vector2& size, const Vector2& offset) {
+RectTransform& RectTransform::PlaceAtAnchor(const Vector2& anchor, const Vector2& size, const Vector2& offset) {
   _anchorMin = _anchorMax = _pivot = anchor;
   _sizeDelta = _sizeBeforeLayout = size;
   _anchoredPosition = offset;
@@ -68,7 +68,7 @@ const RectTransform* RectTransform::ParentRect() const {
 }
 
 Vector2 RectTransform::Size() const {
-  if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return canvas->UnitSize();
+  if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return canvas->SizeInUnits();
   if (_anchorMin == _anchorMax) return _sizeDelta;
   const RectTransform* parent = ParentRect();
   return (parent ? parent->Size() : Vector2(0)) * (_anchorMax - _anchorMin) + _sizeDelta;
@@ -142,7 +142,7 @@ RectTransform& RectTransform::UpdateAfterChange() {
   _anchorAtLastPlacement.reset();
   PlaceObject();
   PlaceChildren();
-  Object().SubtreeChanged();
+  Object().MarkSubtreeChanged();
   return *this;
 }
 

@@ -47,10 +47,10 @@ class RectTransform : public Component {
   RectTransform& SetSizeByLayout(const Vector2& size);
   const Vector2& SizeBeforeLayout() const { return _sizeBeforeLayout; }
   // Fills the parent except for these margins.
-  RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
+  RectTransform& FillParent(float left = 0, float bottom = 0, float right = 0, float top = 0);
   // Sets a fixed size, and puts the rectangle at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the
   // top right. The same point of this rectangle becomes its pivot.
-  RectTransform& Place(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
+  RectTransform& PlaceAtAnchor(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
 
   Vector2 Size() const;
   Rectangle LocalRectangle() const;  // relative to the pivot

@@ -15,7 +15,7 @@ constexpr float MIN_SCROLL_SPEED = 5;       // in canvas units per second; slowe
 }  // namespace
 
 ScrollView::ScrollView() {
-  Kinds = TRANSFORM_TRANSLATION;
+  AllowedKinds = TRANSFORM_TRANSLATION;
   Transformed.AddListener(this, [this] { ScrollByDrag(); });
 }
 

@@ -65,7 +65,7 @@ Colour Selectable::StateColour() const {
 void Selectable::UpdateColour() {
   const Colour newColour = StateColour();
   if (_currentColour == newColour) return;
-  const double now = CurrentClock().FrameSeconds();
+  const double now = CurrentClock().FrameStartedAt();
   if (!_currentColour || newColour != _fadeEndColour) {
     _fadeStartColour = _currentColour.value_or(newColour);
     _fadeEndColour = newColour;
@@ -74,7 +74,7 @@ void Selectable::UpdateColour() {
   const auto fadingSeconds = static_cast<float>(now - _fadeStartedAt);
   _currentColour =
       fadingSeconds < FadeSeconds ? Mix(_fadeStartColour, _fadeEndColour, fadingSeconds / FadeSeconds) : newColour;
-  if (Graphic* colouredGraphic = Target ? Target.Get() : Object().Get<Graphic>())
+  if (Graphic* colouredGraphic = TintedGraphic ? TintedGraphic.Get() : Object().Get<Graphic>())
     colouredGraphic->SetStateTint(*_currentColour);
 }
 
@@ -87,7 +87,7 @@ void Selectable::CopyTo(Component& copy, const CopyMap& map) const {
   selectable.FadeSeconds = FadeSeconds;
   selectable.PressedColour = PressedColour;
   selectable.DisabledColour = DisabledColour;
-  selectable.Target = map.Find(Target);
+  selectable.TintedGraphic = map.Find(TintedGraphic);
   selectable._interactable = _interactable;
 }
 

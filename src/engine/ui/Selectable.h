@@ -14,8 +14,8 @@ class Selectable : public Gesture {
   std::optional<Colour> HighlightedColour, SelectedColour;  // std::nullopt if this state has no colour of its own
   Colour PressedColour{0.78f, 0.78f, 0.78f, 1};
   Colour DisabledColour{0.7f, 0.7f, 0.7f, 0.5f};
-  float FadeSeconds = 0.1f;  // from one colour to the next
-  Ref<Graphic> Target;       // shows the colours; null for the graphic on the same object
+  float FadeSeconds = 0.1f;    // from one colour to the next
+  Ref<Graphic> TintedGraphic;  // shows the colours; null for the graphic on the same object
 
   bool IsInteractable() const;  // false if this widget or a CanvasGroup around it is disabled
   void SetInteractable(bool interactable);

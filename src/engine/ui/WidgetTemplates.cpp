@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 WIDGET_SIZE{200, TOUCH_SIZE};
+constexpr Vector2 WIDGET_SIZE{200, TOUCH_TARGET_SIZE};
 constexpr float TEXT_MARGIN = 12;
 
 TexturePtr CreateDiscTexture() {
@@ -14,7 +14,7 @@ TexturePtr CreateDiscTexture() {
   for (int y = 0; y < DISC_PIXELS; ++y)
     for (int x = 0; x < DISC_PIXELS; ++x) {
       const float distanceInsideEdge = DISC_PIXELS / 2.0f - glm::length(Vector2(x, y) + 0.5f - DISC_PIXELS / 2.0f);
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // a soft edge
+      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // a soft edge
     }
   return std::make_shared<Texture>(std::move(image));
 }
@@ -27,7 +27,7 @@ const TexturePtr& DiscTexture() {
 // Draws a check mark of two strokes, because the fonts have no such character.
 MeshGraphic& AddCheckmark(SceneObject& box) {
   auto& checkmark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
-  RectOf(checkmark.Object()).Stretch();
+  RectOf(checkmark.Object()).FillParent();
   const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
   checkmark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
                           vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
@@ -74,7 +74,7 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
   auto& text = AddText(image.Object(), "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(text.Object()).Stretch(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
+  RectOf(text.Object()).FillParent(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
   image.Object().Add<TextRowLayout>().Text = &text;
   return image.Object().Add<Button>();
 }
@@ -82,16 +82,16 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   SceneObject& object = AddRectangle(parent, std::move(name));
   RectOf(object).SetSizeDelta(WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);  // transparent, so that taps anywhere in the row count
+  object.Add<ImageGraphic>().SetTint(TRANSPARENT);  // transparent, so that taps anywhere in the row count
   auto& box = AddImage(object, "Box", FIELD_COLOUR);
   box.SetSprite(RoundedSprite(5));
-  RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
+  RectOf(box.Object()).PlaceAtAnchor({0, 0.5f}, {26, 26});
   MeshGraphic& checkmark = AddCheckmark(box.Object());
   auto& text = AddText(object, "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-  RectOf(text.Object()).Stretch(26 + TEXT_MARGIN, 0, 0, 0);
+  RectOf(text.Object()).FillParent(26 + TEXT_MARGIN, 0, 0, 0);
   auto& toggle = object.Add<Toggle>();
-  toggle.Target = &box;
+  toggle.TintedGraphic = &box;
   toggle.Checkmark = &checkmark;
   toggle.SetOnSilently(false);
   return toggle;
@@ -101,7 +101,7 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
   const bool isVertical = direction >= SliderDirection::BottomToTop;
   SceneObject& object = AddRectangle(parent, std::move(name));
   RectOf(object).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);
+  object.Add<ImageGraphic>().SetTint(TRANSPARENT);
   const auto addTrack = [&](SceneObject& area, const char* part, Colour colour) {
     auto& track = AddImage(area, part, colour);
     track.SetSprite(RoundedSprite(3));
@@ -111,13 +111,13 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
   };
   addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
   SceneObject& filledPart = AddRectangle(object, "Filled");
-  RectOf(filledPart).Stretch();
+  RectOf(filledPart).FillParent();
   addTrack(filledPart, "Bar", ACCENT_COLOUR);
   auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
   handle.SetSprite(DiscSprite());
   RectOf(handle.Object()).SetSizeDelta({24, 24});
   auto& slider = object.Add<Slider>();
-  slider.Target = &handle;
+  slider.TintedGraphic = &handle;
   slider.Handle = &RectOf(handle.Object());
   slider.FillArea = &RectOf(filledPart);
   slider.Direction = direction;
@@ -135,7 +135,7 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
                         .Tint = TEXT_COLOUR,
                         .Wrap = false,
                         .Overflow = TextFormat::TextOverflow::Ellipsis});
-  RectOf(text.Object()).Stretch(TEXT_MARGIN, 0, 36, 0);
+  RectOf(text.Object()).FillParent(TEXT_MARGIN, 0, 36, 0);
   auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
   arrow.SetTint(HINT_COLOUR);
@@ -143,7 +143,7 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
   RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
   auto& dropdown = field.Object().Add<Dropdown>();
   dropdown.Caption = &text;
-  dropdown.RowHeight = TOUCH_SIZE;
+  dropdown.RowHeight = TOUCH_TARGET_SIZE;
   dropdown.SetOptions(std::move(options));
   return dropdown;
 }
@@ -153,15 +153,15 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   image.SetSprite(RoundedSprite());
   RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
   SceneObject& textWindow = AddRectangle(image.Object(), "Window");
-  RectOf(textWindow).Stretch(TEXT_MARGIN, 4, TEXT_MARGIN, 4);
+  RectOf(textWindow).FillParent(TEXT_MARGIN, 4, TEXT_MARGIN, 4);
   textWindow.Add<Mask>();
   TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
   auto& text = AddText(textWindow, "Text", "", format);
-  RectOf(text.Object()).Stretch();
+  RectOf(text.Object()).FillParent();
   format.Tint = HINT_COLOUR;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& hint = AddText(textWindow, "Placeholder", std::move(placeholder), format);
-  RectOf(hint.Object()).Stretch();
+  RectOf(hint.Object()).FillParent();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
   RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret reserves this width in the text
@@ -189,7 +189,7 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   handle.SetSprite(RoundedSprite(2));
   handle.IsHittable = false;
   scroll.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
-  scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
+  scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).FillParent();
   handle.Object().SetActive(false);  // until the list is longer than its window
   return scroll;
 }

@@ -226,7 +226,7 @@ Routine SignIn(std::string serverUrl) {
 
 // Makes the stub report the phone's current position in the simulated walk.
 void MoveStubToPhone(GnssProviderStub& stub, const SimulatedWalk& walk) {
-  const GeoCoordinate phoneLocation = walk.ToGeo(walk.Now().Position);
+  const GeoCoordinate phoneLocation = walk.ToGeo(walk.CurrentPose().Position);
   stub.Latitude = phoneLocation.Latitude;
   stub.Longitude = phoneLocation.Longitude;
   stub.OrthometricAltitude = phoneLocation.Altitude - *stub.GeoidHeight;
@@ -248,7 +248,7 @@ void PrintFix(const std::string& source, GnssManager& manager, const SimulatedWa
     std::puts("no fix");
     return;
   }
-  const GeoCoordinate truePosition = walk.ToGeo(walk.Now().Position);
+  const GeoCoordinate truePosition = walk.ToGeo(walk.CurrentPose().Position);
   std::printf("%-15s  %11.7f %11.7f %7.2f m  ± %5.2f m  %6.2f m from the truth\n",
               manager.GetConnectedDevice().Name.c_str(), fix.Latitude, fix.Longitude, fix.Altitude.value_or(0),
               fix.MetaInfo.HorizontalAccuracy, GeoCoordinate::Distance(ToGeoCoordinate(fix), truePosition));
@@ -256,7 +256,7 @@ void PrintFix(const std::string& source, GnssManager& manager, const SimulatedWa
 
 void Run(const Options& options) {
   constexpr double FRAME_SECONDS = 1.0 / 30;
-  SetConsoleLog(options.WritesLog);
+  SetConsoleLogEnabled(options.WritesLog);
   LogManager::SetFactory(std::make_shared<CustomLogFactory>());
   LoadLocalisation(ResourceFolder() / "Localisation");
   std::shared_ptr<VirtualClock> virtualClock;

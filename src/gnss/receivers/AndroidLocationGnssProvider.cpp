@@ -79,7 +79,7 @@ RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   std::optional<double> undulation = extras->GetUndulation();
   if (!undulation) {
     RoutineOf<double> undulationRoutine = _detector->DetectUndulation({location->Latitude, location->Longitude});
-    while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.Current();
+    while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
     undulation = ResultOf(undulationRoutine);
   }
 

@@ -12,7 +12,7 @@ class CallbackGate {
  public:
   // Wraps a callback that is called on the main thread.
   template <class Callback>
-  auto Pass(Callback callback) const {
+  auto Wrap(Callback callback) const {
     return [openToken = std::weak_ptr<char>(_openToken), callback = std::move(callback)](const auto&... arguments) {
       if (!openToken.expired()) callback(arguments...);
     };
@@ -21,7 +21,7 @@ class CallbackGate {
   // Wraps a callback that may be called on any thread. The callback itself runs on the main thread.
   template <class Callback>
   auto WrapForMainThread(Callback callback) const {
-    return [wrappedCallback = Pass(std::move(callback))](const auto&... arguments) {
+    return [wrappedCallback = Wrap(std::move(callback))](const auto&... arguments) {
       PostToMainThread([=] { wrappedCallback(arguments...); });
     };
   }

@@ -102,7 +102,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
     _connectionTimeout.Stop();
     errorCallback(ErrorReason(error));
   };
-  const auto handleSolution = [this, onFix = GnssDataCallback(_callbackGate.Pass(dataReceivedCallback))](
+  const auto handleSolution = [this, onFix = GnssDataCallback(_callbackGate.Wrap(dataReceivedCallback))](
                                   const PositionSolution& solution, const std::string& rawSolution) {
     const auto fixTime = UtcTimeOfDay(solution.WeekTime, _ntpProvider->GetNetworkTime());
     if (_host) _host->StartRoutine(DeliverFix(solution, rawSolution, _detector, fixTime, _log, onFix));
@@ -140,7 +140,7 @@ Routine GnssDirectProvider::DeliverFix(PositionSolution solution, std::string ra
   try {
     RoutineOf<GnssData> fixRoutine =
         ConvertToFix(std::move(solution), std::move(rawSolution), std::move(detector), fixTime);
-    while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+    while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
     fix = ResultOf(fixRoutine);
   } catch (const std::exception& error) {
     log->LogTraceFormat("Parsing error: {0}", error.what());
@@ -155,7 +155,7 @@ RoutineOf<GnssData> GnssDirectProvider::ConvertToFix(PositionSolution solution, 
   const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
   const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
   RoutineOf<double> undulationRoutine = detector->DetectUndulation({latitude, longitude});
-  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.Current();
+  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
   const auto undulation = ResultOf(undulationRoutine);
 
   GnssMetaInfo meta;

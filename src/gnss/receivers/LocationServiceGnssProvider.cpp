@@ -55,7 +55,7 @@ RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
   meta.IsValid = _locationService->Status() == LocationServiceStatus::Running;
   const LocationReading reading = _locationService->LastReading();
   RoutineOf<double> undulationRoutine = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
-  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.Current();
+  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
 
   meta.Gga.Latitude = reading.Latitude;
   meta.Gga.Longitude = reading.Longitude;
@@ -69,7 +69,7 @@ RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
 
 RoutineOf<GnssData> IosMockGnssProvider::GetGnssData() {
   RoutineOf<GnssData> fixRoutine = LocationServiceGnssProvider::GetGnssData();
-  while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+  while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
   auto fix = ResultOf(fixRoutine);
   fix.MetaInfo.IsTrusted = false;
   co_yield fix;

@@ -13,7 +13,7 @@ class OneShotTimer {
     Stop();
     const double dueAt = CurrentClock().MonotonicSeconds() + delaySeconds;
     PostToMainThreadWhen([dueAt] { return CurrentClock().MonotonicSeconds() >= dueAt; },
-                         _callbackGate.Pass(std::move(callback)));
+                         _callbackGate.Wrap(std::move(callback)));
   }
   void Stop() { _callbackGate.Close(); }
 

@@ -21,15 +21,15 @@ void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
 // provider must not be used between the callback and the next co_yield.
 Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* provider,
                                          GnssDataCallback dataReceivedCallback) {
-  double nextReadingAt = CurrentClock().FrameSeconds();
+  double nextReadingAt = CurrentClock().FrameStartedAt();
   while (true) {
-    const double now = CurrentClock().FrameSeconds();
+    const double now = CurrentClock().FrameStartedAt();
     nextReadingAt = std::max(nextReadingAt + seconds, now);  // at regular intervals, or at once after a slow reading
     co_yield Seconds{nextReadingAt - now};
     GnssData fix;
     try {
       RoutineOf<GnssData> fixRoutine = provider->GetGnssData();
-      while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+      while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
       fix = ResultOf(fixRoutine);
     } catch (const std::exception& error) {
       provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.", error.what());

@@ -67,7 +67,7 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
   };
   const auto listPairedDevices = [this, addDevice] {
     _log->LogInfo("Bluetooth framework initialized successfully");
-    _bluetoothLeProxy->GetPairedDevices(_callbackGate.Pass(addDevice));
+    _bluetoothLeProxy->GetPairedDevices(_callbackGate.Wrap(addDevice));
   };
   const auto onInitializationFailed = [this, endSearchWithError](const std::string& error) {
     _log->LogWarningFormat("Bluetooth framework initialize failed error: {0}", error);
@@ -80,8 +80,8 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
     _log->LogInfo("Wait for devices timer stopped");
     successCallback(_pairedDevices);
   });
-  _bluetoothLeProxy->Initialize(true, false, _callbackGate.Pass(listPairedDevices),
-                                _callbackGate.Pass(onInitializationFailed));
+  _bluetoothLeProxy->Initialize(true, false, _callbackGate.Wrap(listPairedDevices),
+                                _callbackGate.Wrap(onInitializationFailed));
 }
 
 void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceId,
@@ -104,8 +104,8 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
     HandleMessage(message, dataReceivedCallback);
   };
   _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [reportError] { reportError("Connection failed by timeout"); });
-  _bluetoothLeProxy->ConnectToDevice(deviceId, _callbackGate.Pass(handleMessage), _callbackGate.Pass(onConnected),
-                                     _callbackGate.Pass(reportError));
+  _bluetoothLeProxy->ConnectToDevice(deviceId, _callbackGate.Wrap(handleMessage), _callbackGate.Wrap(onConnected),
+                                     _callbackGate.Wrap(reportError));
 }
 
 void RfcommMobileGnssProvider::StopListenDevice() {

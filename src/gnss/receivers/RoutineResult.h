@@ -2,7 +2,7 @@
 // get the result one frame later.
 //
 //   RoutineOf<GnssData> fixRoutine = provider.GetGnssData();
-//   while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.Current();
+//   while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
 //   GnssData fix = ResultOf(fixRoutine);
 //
 // If the inner routine waits for an operation that fails, the exception is thrown at this co_yield, not inside the
@@ -13,15 +13,15 @@
 
 namespace plom {
 
-// Resumes the routine. Returns true if the routine waits for Current(), false if Current() is its result.
+// Resumes the routine. Returns true if the routine waits for LastValue(), false if LastValue() is its result.
 template <class T>
 bool ResumeRoutine(RoutineOf<T>& routine) {
-  return routine.Step() && !std::any_cast<T>(&routine.Current());
+  return routine.Step() && !std::any_cast<T>(&routine.LastValue());
 }
 
 template <class T>
 T ResultOf(const RoutineOf<T>& routine) {
-  return std::any_cast<T>(routine.Current());
+  return std::any_cast<T>(routine.LastValue());
 }
 
 }  // namespace plom

@@ -52,7 +52,7 @@ void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnecte
   _successCallback = std::move(successCallback);
   _errorCallback = std::move(errorCallback);
   _dataReceivedCallback = std::move(dataReceivedCallback);
-  _executeOnMainThread->SetApplicationHandler(_callbackGate.Pass([this] { DisconnectWithError(); }));
+  _executeOnMainThread->SetAppStateHandler(_callbackGate.Wrap([this] { DisconnectWithError(); }));
   try {
     _consumerClient = std::make_unique<ConsumerClient>(_address, _port, _log);
     _consumerClient->SubscribeOnErrors([this](SocketError error) {
@@ -71,7 +71,7 @@ void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnecte
 void BridgeGnssProvider::RequestAccessToken() {
   Task<std::string> tokenRequest = AsTask(_gnssBridgeApiClient.GetAccessToken());
   tokenRequest.ContinueWith(
-      _callbackGate.Pass([this](const Task<std::string>& tokenTask) { ConnectToBridge(tokenTask); }));
+      _callbackGate.Wrap([this](const Task<std::string>& tokenTask) { ConnectToBridge(tokenTask); }));
   RunCoroutine(tokenRequest, *_host);
 }
 
@@ -90,7 +90,7 @@ void BridgeGnssProvider::ConnectToBridge(const Task<std::string>& tokenTask) {
   _log->LogTrace("CONNECTION SUCCESS!");
   _executeOnMainThread->StartTimer(
       std::string(AVERAGE_DELAY_TIMER), 0, SEND_AVERAGE_DELAY_INTERVAL,
-      _callbackGate.Pass([this] { _log->LogInfoFormat("Average delay {0}", _averageDelta); }));
+      _callbackGate.Wrap([this] { _log->LogInfoFormat("Average delay {0}", _averageDelta); }));
   const auto successCallback = _successCallback;
   successCallback(_bridgeName, _bridgeId);
 }

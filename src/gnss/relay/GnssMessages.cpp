@@ -67,7 +67,7 @@ JsonValue RequireMember(const JsonValue& object, std::string_view name) {
 
 std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   const JsonDocument document(text);
-  const JsonValue root = document.Root(), type = root.Required("MessageType");
+  const JsonValue root = document.Root(), type = root.RequiredMember("MessageType");
   if (type.Kind() == JsonKind::Number && type.AsDouble() == 1) {
     auto antennaMessage = std::make_unique<AntennaPositionOffsetMessage>();
     antennaMessage->AntennaPositionOffset = root.As<SharedAntennaMessage>().AntennaPositionOffset;

@@ -63,7 +63,7 @@ Routine GnssProviderStub::SendFixes(GnssProviderStub* stub, GnssDataCallback dat
     GnssData fix;
     if (stub->FixMode <= Mode::Near) {
       RoutineOf<Place> placeRoutine = FindPlace(stub);
-      while (ResumeRoutine(placeRoutine)) co_yield placeRoutine.Current();
+      while (ResumeRoutine(placeRoutine)) co_yield placeRoutine.LastValue();
       fix = stub->CreateFix(ResultOf(placeRoutine));
     }
     if (stub->LogsFixes)
@@ -85,7 +85,7 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
   const GeoCoordinate location = isNear ? userLocationManager.GetUserLocation().IgnoreAltitude()
                                         : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
   RoutineOf<double> heightRoutine = stub->_geoidHeightDetector->DetectUndulation(location);
-  while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.Current();
+  while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.LastValue();
   const auto geoidHeight = ResultOf(heightRoutine);
 
   double orthometricHeight = 0;
@@ -97,7 +97,7 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
         antennaOffset.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
   } else {
     heightRoutine = stub->_groundHeightDetector->DetectHeight(location);
-    while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.Current();
+    while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.LastValue();
     orthometricHeight = ResultOf(heightRoutine) + userLocationManager.GetUserHeight();
   }
   place = {location.Latitude, location.Longitude, orthometricHeight, geoidHeight};

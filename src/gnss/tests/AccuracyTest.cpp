@@ -29,7 +29,7 @@ class AccuracyTest : public GnssManagerTest {
     camera->Add<TrackingWatch>();
     Locator = &camera->Add<PhoneLocator>();
     Accuracy = &camera->Add<PositionAccuracyManager>();
-    Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,
+    Accuracy->OnPositionStateChangedEvent.AddListener(&*RoutineHost,
                                                       [this](AccuracyState state) { NewStates.push_back(state); });
   }
 
@@ -124,7 +124,7 @@ TEST_F(AccuracyTest, ToleratesDelayOfFixesWithoutTimestamp) {
     double Speed;
   };
   ChooseMode(GnssMode::Internal);
-  auto& ntpProvider = Owner->Object().Add<TestNtpProvider>();
+  auto& ntpProvider = RoutineHost->Object().Add<TestNtpProvider>();
   for (const auto& [speed, metresBehind, accuracy, hasDrifted] :
        {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
         std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
@@ -144,7 +144,7 @@ TEST_F(AccuracyTest, RatesPhonePositionNotAntennaPosition) {
   };
   const auto antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   antennaOffsetDetector->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(&Owner->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
+  Locator->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
                 antennaOffsetDetector);
   FixTime = Duration(0);
   ReportFixes(-2, 0.02, 12);
@@ -163,19 +163,19 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   ReportFixes(0, 0.02, 1);
   for (int i = 0; i < 100; ++i) camera.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // the hand moves
   walkThereAndBack(16);
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
   walkThereAndBack(16);
-  EXPECT_TRUE(Accuracy->IsReceiverSilent());
+  EXPECT_TRUE(Accuracy->HasUserWalkedWithoutFix());
   EXPECT_FALSE(Accuracy->IsSceneUncertain());
   ReportFixes(0, 0.02, 15);  // long enough for the receiver to connect again
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
   walkThereAndBack(30);
-  EXPECT_TRUE(Accuracy->IsReceiverSilent());
+  EXPECT_TRUE(Accuracy->HasUserWalkedWithoutFix());
   Accuracy->MarkPositionReliable();  // the user confirms the position
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
+  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
   walkThereAndBack(30);
   ChooseMode(GnssMode::Internal);
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->IsReceiverSilent(); }, 20));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->HasUserWalkedWithoutFix(); }, 20));
 }
 
 // The scene's heading is 0, the compass heading is 70 degrees.

@@ -70,9 +70,9 @@ TEST(NmeaParser, RejectsInvalidSentences) {
     for (const char c : {'\0', ',', '*', '$', '\xff', '9'}) {
       std::string text = GGA;
       text[i] = c;
-      FailureOf([&] { ParseNmea(text); });
-      FailureOf([&] { ParseNmea(std::string_view(GGA).substr(i)); });
-      FailureOf([&] { ParseNmea(std::string_view(GGA).substr(0, i)); });
+      ExceptionMessageOf([&] { ParseNmea(text); });
+      ExceptionMessageOf([&] { ParseNmea(std::string_view(GGA).substr(i)); });
+      ExceptionMessageOf([&] { ParseNmea(std::string_view(GGA).substr(0, i)); });
     }
 }
 
@@ -183,7 +183,7 @@ TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
   SetCurrentClock(clock);
   StartListening();
   EXPECT_FALSE(SendAndGetFix({GST, GSA, GGA}).MetaInfo.IsEstimatedAccuracy);
-  clock->Slept = 8 * 3600;
+  clock->SecondsAsleep = 8 * 3600;
   EXPECT_TRUE(SendAndGetFix({GGA}).MetaInfo.IsEstimatedAccuracy);
 }
 

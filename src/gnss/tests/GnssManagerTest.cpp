@@ -42,7 +42,7 @@ TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
 
 // If a timestamp is more than a second in the future, the time of arrival is used.
 TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
-  Manager->SetNetworkTime(&Owner->Object().Add<TestNtpProvider>());
+  Manager->SetNtpProvider(&RoutineHost->Object().Add<TestNtpProvider>());
   ASSERT_TRUE(Connect());
   for (const auto& [secondsAhead, expectedSecondsAhead] :
        {std::pair(18.0, 0.0), {1.2, 0.0}, {0.8, 0.8}, {-2.0, -2.0}}) {
@@ -60,8 +60,8 @@ TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
 // An old fix is invalid, even if the source repeats it. But a fix that has just arrived is valid, whatever its
 // timestamp.
 TEST_F(GnssManagerTest, RejectsOldFixes) {
-  auto& ntpProvider = Owner->Object().Add<TestNtpProvider>();
-  Manager->SetNetworkTime(&ntpProvider);
+  auto& ntpProvider = RoutineHost->Object().Add<TestNtpProvider>();
+  Manager->SetNtpProvider(&ntpProvider);
   ASSERT_TRUE(Connect());
   const auto isValidAfterRepeating = [&](double timestampOffset, double seconds) {
     GnssData fix = Fix(51, 1);
@@ -91,7 +91,7 @@ TEST_F(GnssManagerTest, AddsSleepToAgeOfFixes) {
   Rig.Wait(0.5);
   Source.Send(Fix(52, 1));
   Rig.TheEngine().NotifyPause(true);
-  clock->Slept = 600;
+  clock->SecondsAsleep = 600;
   Rig.TheEngine().NotifyPause(false);
   Rig.RunFrames(3);
   EXPECT_EQ(EventLatitudes.back(), 52);
@@ -106,7 +106,7 @@ TEST_F(GnssManagerTest, InternalReceiverConnectsWithoutNotification) {
 }
 
 TEST_F(GnssManagerTest, ConnectsDespiteFailingListener) {
-  Manager->OnNewGnss.AddListener(&*Owner, [](const GnssData&) { throw std::runtime_error("listener"); });
+  Manager->OnNewGnss.AddListener(&*RoutineHost, [](const GnssData&) { throw std::runtime_error("listener"); });
   EXPECT_TRUE(Connect());
 }
 
@@ -314,7 +314,7 @@ TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
   FaultyProvider* faultyProvider = nullptr;
   GnssProviderContractValidator validator(std::make_unique<FaultyProvider>(faultyProvider));
   std::string callbackTexts;
-  EXPECT_EQ(FailureOf([&] {
+  EXPECT_EQ(ExceptionMessageOf([&] {
               validator.GetGnssDevicesAsync(
                   "", [&](const auto&) { callbackTexts += "success "; },
                   [&](const ErrorReason& reason) { callbackTexts += reason.ErrorMessage; });
@@ -328,7 +328,7 @@ TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
         id, [](const auto&, const auto&) {}, [](const auto&) {},
         [&](const GnssData& data) { receivedFixes.push_back(data); });
   };
-  EXPECT_EQ(FailureOf([&] { startListening(""); }), "id");
+  EXPECT_EQ(ExceptionMessageOf([&] { startListening(""); }), "id");
   startListening("1");
   faultyProvider->OnData(Fix(95, 10));
   faultyProvider->OnData(Fix(45, 10));
@@ -336,7 +336,8 @@ TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
   EXPECT_FALSE(receivedFixes[0].IsValid());
   EXPECT_EQ(receivedFixes[0].Latitude, 0);
   EXPECT_TRUE(receivedFixes[1].IsValid());
-  EXPECT_EQ(FailureOf([&] { validator.StopListenDevice(); }), "StopListenDevice shouldn't throw any exceptions");
+  EXPECT_EQ(ExceptionMessageOf([&] { validator.StopListenDevice(); }),
+            "StopListenDevice shouldn't throw any exceptions");
   faultyProvider->OnData(Fix(45, 10));
   EXPECT_EQ(receivedFixes.size(), 2u);
 }
@@ -349,12 +350,13 @@ TEST_F(GnssTest, DetectsInvalidFixes) {
   EXPECT_FALSE(invalidFix.IsValid());
   EXPECT_EQ(invalidFix.MetaInfo.HorizontalAccuracy, 2147483647);
   EXPECT_EQ(invalidFix.MetaInfo.HorizontalAccuracyOrStub(), 0.029999999329447746);
-  EXPECT_EQ(FailureOf([] { Fix(1, std::nan("")); }), "longitude should be finite (zero, normal or subnormal double)");
+  EXPECT_EQ(ExceptionMessageOf([] { Fix(1, std::nan("")); }),
+            "longitude should be finite (zero, normal or subnormal double)");
   constexpr double LARGEST_DOUBLE = std::numeric_limits<double>::max(),
                    LARGEST_FLOAT = std::numeric_limits<float>::max();
   // Some programs report such numbers if the altitude is unknown.
   for (const double unknownAltitude : {double(INFINITY), LARGEST_DOUBLE, -LARGEST_DOUBLE, LARGEST_FLOAT})
-    EXPECT_EQ(FailureOf([&] { GnssData(1, 1, unknownAltitude, {}); }),
+    EXPECT_EQ(ExceptionMessageOf([&] { GnssData(1, 1, unknownAltitude, {}); }),
               "altitude should be finite (zero, normal or subnormal double)");
   EXPECT_EQ(Fix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // the accuracy is trusted by default
 }

@@ -100,17 +100,17 @@ TEST_F(LeftReceiverDetectorTest, ReceiverBeyondConnectionRangeIsWithUser) {
 // After the phone was unlocked, it is unknown if the receiver is in the van, or on its pole beside the user.
 TEST_F(LeftReceiverDetectorTest, StateIsUnknownAfterTrackingLoss) {
   Move(50, 50);
-  EXPECT_FALSE(Detector.IsStateUnknown());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind());
   ++TrackedSince;
   Move(2.5, 0);
-  EXPECT_TRUE(Detector.IsStateUnknown());
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   Move(1, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
   Move(-3.5, 0);  // back to the start, which may be far from the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
   EXPECT_FALSE(Detector.LastSampleWithUser(TrackedSince));
   Move(2, 2);
-  EXPECT_FALSE(Detector.IsStateUnknown() || Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
 
   ++TrackedSince;
   Move(0, 6);  // a colleague has the receiver
@@ -119,9 +119,9 @@ TEST_F(LeftReceiverDetectorTest, StateIsUnknownAfterTrackingLoss) {
 
   ++TrackedSince;
   Drive(80);  // the user sits in the car with the receiver, or sees it drive away
-  EXPECT_TRUE(Detector.IsStateUnknown());
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   Drive(80);
-  EXPECT_FALSE(Detector.IsStateUnknown() || Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
 }
 
 // A colleague has the receiver. It counts as left behind even if the colleague and the user walk at the same time,
@@ -190,10 +190,10 @@ TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
 TEST_F(LeftReceiverDetectorTest, FindsReceiverWithUserAfterShortStep) {
   FixAccuracy = 3;
   Move(5, 5);
-  EXPECT_TRUE(Detector.IsStateUnknown());
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   FixAccuracy = 0.02;
   Move(2, 2);
-  EXPECT_FALSE(Detector.IsStateUnknown());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind());
   Move(6, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
 }

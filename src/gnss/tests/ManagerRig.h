@@ -82,11 +82,12 @@ class GnssManagerTest : public GnssTest {
   GnssManagerTest() {
     NotificationLog = &SceneObject::Create("Notifications")->Add<Notifications>();
     Manager = &SceneObject::Create("Gnss")->Add<GnssManager>();
-    Manager->OnStatusChanged.AddListener(&*Owner, [this](GnssStatus status) {
+    Manager->OnStatusChanged.AddListener(&*RoutineHost, [this](GnssStatus status) {
       EXPECT_EQ(status, Manager->GetStatus());
       Statuses.push_back(status);
     });
-    Manager->OnNewGnss.AddListener(&*Owner, [this](const GnssData& data) { EventLatitudes.push_back(data.Latitude); });
+    Manager->OnNewGnss.AddListener(&*RoutineHost,
+                                   [this](const GnssData& data) { EventLatitudes.push_back(data.Latitude); });
     Manager->Init(&*NotificationLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                   std::make_shared<TestFactory>(Source), std::make_shared<SpareGnssProviderFactory>());
   }

@@ -209,7 +209,7 @@ struct TestLandscapeApi : ILandscapeApiFacade {
 
 TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
   const auto landscapeApi = std::make_shared<TestLandscapeApi>();
-  PlomGeoidUndulationDetector detector(landscapeApi, &*Owner);
+  PlomGeoidUndulationDetector detector(landscapeApi, &*RoutineHost);
   const auto getUndulation = [&](double metresNorth) {
     return ResultOf<double>(detector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
   };

@@ -48,7 +48,7 @@ class ProvidersTest : public GnssTest {
 
 TEST_F(ProvidersTest, PollsLocationService) {
   const auto service = std::make_shared<TestLocationService>();
-  LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
+  LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
   ConnectTo(provider);
   EXPECT_EQ(Devices.at(0).Name, "Internal device");
   EXPECT_THAT(ConnectedNames, ElementsAre("Internal device"));
@@ -67,7 +67,7 @@ TEST_F(ProvidersTest, PollsLocationService) {
   EXPECT_FALSE(fix.MetaInfo.Gga.FixTime);
   EXPECT_GT(fix.CreationTimeUtc, Fixes[Fixes.size() - 2].CreationTimeUtc);
   EXPECT_TRUE(fix.MetaInfo.IsTrusted);
-  IosMockGnssProvider untrustedProvider(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
+  IosMockGnssProvider untrustedProvider(service, 10, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
   const GnssData untrustedFix = ResultOf(untrustedProvider.GetGnssData());
   EXPECT_FALSE(untrustedFix.MetaInfo.IsTrusted);
   EXPECT_EQ(untrustedFix.MetaInfo.Gga.Altitude, 150);
@@ -84,7 +84,7 @@ TEST_F(ProvidersTest, PollsLocationService) {
 
 TEST_F(ProvidersTest, ReadsReceiverDataFromLocationExtras) {
   const auto locationManager = std::make_shared<TestLocationManager>();
-  AndroidLocationGnssProvider provider(locationManager, std::make_shared<FixedUndulation>(-30), &*Owner);
+  AndroidLocationGnssProvider provider(locationManager, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
   EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
   locationManager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}, {}};
   EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
@@ -193,9 +193,9 @@ struct TestBridge : IGnssDirectBridge {
 class DirectTest : public ProvidersTest {
  protected:
   std::unique_ptr<GnssDirectProvider> CreateProvider(double undulation = -32) {
-    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*Owner, &DeepLinks,
-                                                std::make_shared<NativeProxy>(Bridge),
-                                                &Owner->Object().GetOrAdd<TestNtpProvider>());
+    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*RoutineHost,
+                                                &DeepLinks, std::make_shared<NativeProxy>(Bridge),
+                                                &RoutineHost->Object().GetOrAdd<TestNtpProvider>());
   }
   const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
   StringEvent DeepLinks;

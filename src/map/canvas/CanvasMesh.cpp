@@ -71,11 +71,11 @@ float BaseLineGraphic::DistanceTo(const Vector2& localPoint) const {
   return leastDistance;
 }
 
-bool LineGraphic::Hits(const Vector2& localPoint) const {
-  return LineTexture() ? DistanceTo(localPoint) <= HalfBandWidth() * 0.5f : Graphic::Hits(localPoint);
+bool LineGraphic::IsHitAt(const Vector2& localPoint) const {
+  return LineTexture() ? DistanceTo(localPoint) <= HalfBandWidth() * 0.5f : Graphic::IsHitAt(localPoint);
 }
 
-bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
+bool MultiPointsLineGraphic::IsHitAt(const Vector2& localPoint) const {
   const float drawnHalfWidth = HalfBandWidth() * 0.5f * RAYCAST_APPROXIMATION;
   const float touchDistance =
       std::max(drawnHalfWidth, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * LineScale();

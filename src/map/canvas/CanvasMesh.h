@@ -35,7 +35,7 @@ class BaseLineGraphic : public MeshGraphic {
 // The graphic of one line. Call Init() with a texture. Otherwise, any touch in the line's rectangle is a hit.
 class LineGraphic : public BaseLineGraphic {
  public:
-  bool Hits(const Vector2& localPoint) const override;
+  bool IsHitAt(const Vector2& localPoint) const override;
 
  protected:
   float HalfBandWidth() const override { return LineTexture() ? static_cast<float>(LineTexture()->Width()) : 0; }
@@ -46,7 +46,7 @@ class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
   static constexpr float DEFAULT_LINE_WIDTH = 8;  // half of the width of lines without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
-  bool Hits(const Vector2& localPoint) const override;
+  bool IsHitAt(const Vector2& localPoint) const override;
   using BaseLineGraphic::DistanceTo;
 
  protected:

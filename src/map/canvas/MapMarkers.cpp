@@ -17,7 +17,7 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name) {
   SceneObject& dot = addDisc(parent, std::move(name), WHITE);
   RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
   dot.Add<AvoidedByToasts>();
-  RectOf(addDisc(dot, "Inside", MARK_BLUE)).Stretch(BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH);
+  RectOf(addDisc(dot, "Inside", USER_MARKER_COLOUR)).FillParent(BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH);
   return dot;
 }
 

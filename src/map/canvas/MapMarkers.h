@@ -6,7 +6,7 @@
 namespace plom {
 
 // Colours of the user's position and of the receiver's fix.
-inline constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
+inline constexpr Colour USER_MARKER_COLOUR{0.1f, 0.45f, 0.9f, 1}, FIX_MARKER_COLOUR{0.16f, 0.65f, 0.3f, 1};
 // Adds the dot that marks the user's position.
 SceneObject& AddUserDot(SceneObject& parent, std::string name);
 

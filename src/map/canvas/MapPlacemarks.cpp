@@ -14,8 +14,8 @@ constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER_WIDTH = 2, POINT_SCALE
 // A small marker that can be tapped within TOUCH_TOLERANCE of its centre. A larger one would hide the pipes.
 class Marker : public ImageGraphic {
  public:
-  bool Hits(const Vector2& localPoint) const override {
-    return glm::length(localPoint) <= TOUCH_TOLERANCE * POINT_SCALE_MULTIPLIER || ImageGraphic::Hits(localPoint);
+  bool IsHitAt(const Vector2& localPoint) const override {
+    return glm::length(localPoint) <= TOUCH_TOLERANCE * POINT_SCALE_MULTIPLIER || ImageGraphic::IsHitAt(localPoint);
   }
 };
 
@@ -42,7 +42,8 @@ SceneObject& AddSymbolMarker(SceneObject& parent, const TexturePtr& symbol) {
 
 }  // namespace
 
-PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<ObjectType> types, std::vector<Guid> layers) {
+PlacemarkSearchInBboxRequest CreateTileSearchRequest(const TileId& tile, std::vector<ObjectType> types,
+                                                     std::vector<Guid> layers) {
   PlacemarkSearchInBboxRequest request;
   request.MinLatitude = tile.SouthWest().Latitude;
   request.MinLongitude = tile.SouthWest().Longitude;
@@ -79,8 +80,8 @@ SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colou
   return marker;
 }
 
-std::vector<MapLine> LinesInTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
-                                 const IMapPositionController& map) {
+std::vector<MapLine> ClipLineToTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
+                                    const IMapPositionController& map) {
   const GeoBoundingBox box(tile.SouthWest(), tile.NorthEast());
   std::vector<MapLine> lines;
   for (const auto& geometry : line.GetLineGeometry()) {

@@ -10,7 +10,8 @@
 namespace plom {
 
 // Returns a request for the placemarks in the tile and their symbols.
-PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<ObjectType> types, std::vector<Guid> layers);
+PlacemarkSearchInBboxRequest CreateTileSearchRequest(const TileId& tile, std::vector<ObjectType> types,
+                                                     std::vector<Guid> layers);
 
 // Contains the symbols of the placemarks, and returns them as textures.
 class MapSymbols {
@@ -30,7 +31,7 @@ class MapSymbols {
 SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colour colour, const Vector2& position,
                             SceneObject& scalingTransform);
 // Returns the parts of a line that are inside the tile. Can be called on any thread.
-std::vector<MapLine> LinesInTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
-                                 const IMapPositionController& map);
+std::vector<MapLine> ClipLineToTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
+                                    const IMapPositionController& map);
 
 }  // namespace plom

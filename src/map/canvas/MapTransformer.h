@@ -43,7 +43,7 @@ class MapTransformer : public Component {
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
   // True if two fingers have touched the screen during this gesture. It stays true until the next gesture, even if one
   // finger is lifted.
-  bool IsPinched() const { return _isPinched; }
+  bool IsPinchGesture() const { return _isPinched; }
 
  private:
   void GestureChanged(GestureState now, GestureState before);

@@ -23,7 +23,7 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
     target.Position += ViewToMap(target, previousFingerCentre) - ViewToMap(poseBefore, previousFingerCentre);
     changedParts |= POSITION;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinchGesture())) {
     target.Position +=
         glm::inverse(target.Rotation) * GestureTranslation(gesture) * Sensitive / ScaleWithinLimits(target);
     changedParts |= POSITION;

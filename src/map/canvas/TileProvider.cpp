@@ -37,7 +37,7 @@ std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
 
 void BuildMapTile(SceneObject& root) {
   auto& picture = root.Add<ImageGraphic>();
-  picture.SetTint(CLEAR);
+  picture.SetTint(TRANSPARENT);
   picture.IsHittable = false;
   root.Add<MapTile>();
 }

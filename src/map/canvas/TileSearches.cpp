@@ -11,8 +11,8 @@ constexpr std::size_t MAX_RUNNING_SEARCHES = 4;
 
 bool TileSearches::IsBusy() const { return _runningSearches->size() >= MAX_RUNNING_SEARCHES; }
 
-RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
-                                         bool isQuiet) const {
+RoutineOf<TileSearchResult> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
+                                               bool isQuiet) const {
   const auto runningSearches = _runningSearches;
   runningSearches->insert(tile);
   // Removes the tile from the running searches when this routine ends or is stopped.
@@ -20,7 +20,7 @@ RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, Placemar
   auto searchRoutine = search.Find(std::move(request));
   const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchWithMessages(std::move(searchRoutine)));
   co_yield searchTask.Run();
-  const TileAnswer answer{searchTask.Result(), search.Failure()};
+  const TileSearchResult answer{searchTask.Result(), search.Failure()};
   ThrowIfGisUnavailable(*answer.Found);
   co_yield answer;
 }

@@ -8,7 +8,7 @@
 
 namespace plom {
 
-struct TileAnswer {
+struct TileSearchResult {
   PlacemarksSearchResultPtr Found;
   // The exception if a part of the tile could not be loaded, otherwise null. A retry may succeed.
   std::exception_ptr Failure;
@@ -19,8 +19,8 @@ class TileSearches {
   bool IsBusy() const;  // true if no further search may start now
   bool IsInProgress(const TileId& tile) const { return _runningSearches->contains(tile); }
   // Searches for the tile's placemarks. Shows messages about the search to the user, unless isQuiet is true.
-  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
-                             bool isQuiet = false) const;
+  RoutineOf<TileSearchResult> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
+                                   bool isQuiet = false) const;
 
  private:
   using Tiles = std::unordered_set<TileId>;

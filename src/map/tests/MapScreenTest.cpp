@@ -17,16 +17,16 @@ class MapScreenTest : public SiteTest {
   using SiteTest::SiteTest;
   void OpenMap(bool isCalibrated) {
     // Makes the downloads of the map's pictures fail: the tests don't need them, and drawing them takes long.
-    Server.Fail({.Path = "/tiles/", .Status = 404});
+    Server.AddFault({.Path = "/tiles/", .Status = 404});
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
     Screen = Instantiate(BuildMapScreen, "Map");
     Map = Screen->Get<MapManager>();
     Map->LoadMap();
-    Map->OnUserPositionChanged.AddListener(&*Owner, [this](const GeoCoordinate& place, float rotationDegrees) {
+    Map->OnUserPositionChanged.AddListener(&*RoutineHost, [this](const GeoCoordinate& place, float rotationDegrees) {
       Adjustments.emplace_back(place, rotationDegrees);
     });
-    Map->OnStreetViewRequested.AddListener(&*Owner,
+    Map->OnStreetViewRequested.AddListener(&*RoutineHost,
                                            [this](const GeoCoordinate& place) { RequestedPicturePosition = place; });
     Wait(1);
   }
@@ -77,10 +77,10 @@ class MapScreenTest : public SiteTest {
   // Changes a record on the server, as a colleague does in the office.
   DemoServer::Reply PostRecordChange(const PlacemarkDataViewModel& record, const std::string& pathSuffix,
                                      const std::string& body) {
-    return Server.Ask("POST",
-                      Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks{2}", record.DataSourceSlug,
-                             record.FeatureLayerConfigurationId, pathSuffix),
-                      body);
+    return Server.SendColleagueRequest("POST",
+                                       Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks{2}",
+                                              record.DataSourceSlug, record.FeatureLayerConfigurationId, pathSuffix),
+                                       body);
   }
   static GeometryDtoPtr PointGeometryAt(const GeoCoordinate& place) {
     return std::make_shared<PointDto>(NewPosition{place.Latitude, place.Longitude, 0});
@@ -152,7 +152,7 @@ TEST_F(MapScreenTest, LateFixMovesOnlyUntouchedView) {
   for (const auto userAction : {UserAction::Nothing, UserAction::Drag, UserAction::ClosedInTheSearch}) {
     SCOPED_TRACE(static_cast<int>(userAction));
     Gnss->Fix = {};
-    Slow->Seconds = 4;
+    SlowGnss->DelaySeconds = 4;
     OpenMap(false);
     EXPECT_FALSE(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles().empty());
     if (userAction == UserAction::Drag) Drag({200, 400}, {260, 340});
@@ -231,7 +231,7 @@ TEST_F(MapScreenTest, EachShortFastDragMovesMap) {
   Wait(0.5);
   const auto dragMap = [&] {
     Rig.Press({200, 400});
-    Rig.Lift({220, 400});
+    Rig.Release({220, 400});
   };
   const GeoCoordinate centreBefore = ViewCentre();
   dragMap();
@@ -384,7 +384,7 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   Wait(0.2);
   const LocationSearchController& search = *Map->LocationSearchController;
   const auto resultRows = [&] { return search.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
-  Server.Fail({.Path = "findplacefromtext", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "findplacefromtext", .Status = 500, .Times = 1});
   for (const char* text : {"street", "nowhere"}) {
     search.InputField->SetText(text);
     Wait(0.5);
@@ -394,19 +394,19 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   Wait(0.5);
   ASSERT_EQ(resultRows().size(), 3u);
   const CandidateViewModel selectedPlace = resultRows()[1]->Candidate();
-  const int requestCount = Requested("findplacefromtext");
+  const int requestCount = RequestCount("findplacefromtext");
   const Vector2 rowPixel = PixelOf(resultRows()[1]->Object());
   Rig.Press(rowPixel);
   Wait(0.3);
   EXPECT_TRUE(search.VariantBackground->IsActive());  // the list stays open when the search field loses the focus
-  Rig.Lift(rowPixel);
+  Rig.Release(rowPixel);
   Wait(0.3);
   const GeoCoordinate selectedPosition(selectedPlace.Geometry.Location.Latitude,
                                        selectedPlace.Geometry.Location.Longitude);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), selectedPosition), 0.1);
   EXPECT_TRUE(Marker("PositionPin").IsActive());
   EXPECT_EQ(search.SelectedPlaceBar->GetInChildren<TextGraphic>()->Text(), selectedPlace.FormattedAddress);
-  EXPECT_EQ(Requested("findplacefromtext"), requestCount);
+  EXPECT_EQ(RequestCount("findplacefromtext"), requestCount);
 
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
@@ -440,7 +440,7 @@ TEST_F(MapScreenTest, OnlyTouchOutsideHidesSearchResults) {
   search.InputField->SetText("demo");
   Wait(0.5);
   Rig.Type({.Special = KeyInput::Key::Enter});
-  Rig.Frame();
+  Rig.RunInputFrame();
   ASSERT_FALSE(search.InputField->IsFocused());
   EXPECT_TRUE(search.VariantsContainer->IsActive());
   const Vector2 mapPixel = ScreenSize() * Vector2(0.5f, 0.3f);
@@ -457,7 +457,7 @@ TEST_F(MapScreenTest, OtherButtonEndsEmptySearch) {
   Rig.Tap(PixelOf(Part("Toolbar/UserPositionButton")));
   Wait(0.3);
   EXPECT_TRUE(Part("SearchButton").IsActive());
-  EXPECT_THAT(Lines(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
+  EXPECT_THAT(TakeLogTexts(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
 }
 
 // The user taps a placemark during a search. The search field loses the focus, and a card opens over the map.
@@ -477,7 +477,7 @@ TEST_F(MapScreenTest, SearchResumesAfterMenuCloses) {
   Click("SearchButton");
   Wait(0.2);
   const LocationSearchController& search = *Map->LocationSearchController;
-  Server.Fail({.Path = "findplacefromtext", .Status = 503});
+  Server.AddFault({.Path = "findplacefromtext", .Status = 503});
   search.InputField->SetText("demo");
   search.InputField->Unfocus();
   Wait(1);
@@ -506,13 +506,13 @@ TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
   Click("SearchButton");
   Wait(0.2);
   const LocationSearchController& search = *Map->LocationSearchController;
-  Server.Fail({.Path = "findplacefromtext", .Status = 403});
+  Server.AddFault({.Path = "findplacefromtext", .Status = 403});
   search.InputField->SetText("refused");
   Wait(10);
-  EXPECT_EQ(Requested("findplacefromtext"), 1);
+  EXPECT_EQ(RequestCount("findplacefromtext"), 1);
   for (const auto& [text, gatewayStatus] : {std::pair("demo", 0), {"demo town", 502}}) {
     Server.ClearFaults();
-    Server.Fail({.Path = "findplacefromtext", .Status = gatewayStatus, .IsCut = gatewayStatus == 0});
+    Server.AddFault({.Path = "findplacefromtext", .Status = gatewayStatus, .IsResponseCut = gatewayStatus == 0});
     search.InputField->SetText(text);
     Wait(5);
     EXPECT_TRUE(search.VariantsContainer->Children().empty());
@@ -546,11 +546,11 @@ TEST_F(SlowNetworkTest, RequestsFourTilesAtATime) {
   OpenMap(true);
   ZoomTo(0.3f, 16);
   Wait(20);
-  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   for (const int placeNumber : {1, 2}) {
     Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + placeNumber * 0.2, Site.Longitude});
     Wait(3);
-    EXPECT_EQ(Server.DelayedRequests(), 4 * placeNumber);  // the server also counts stopped requests
+    EXPECT_EQ(Server.DelayedRequestCount(), 4 * placeNumber);  // the server also counts stopped requests
   }
 }
 
@@ -574,9 +574,9 @@ TEST_F(MapScreenTest, OpensStreetPictureAtCameraPosition) {
 
 TEST_F(SlowNetworkTest, OpensStreetPictureAfterLateResponse) {
   OpenStreetView();
-  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1000});
+  Server.AddFault({.Path = "/streetview/metadata", .DelaySeconds = 1000});
   Rig.Tap({210, 410});
-  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequestCount() == 1; }));
   Wait(30);
   Server.ClearFaults();
   for (int tryCount = 0; tryCount < 20 && !RequestedPicturePosition; ++tryCount) {
@@ -588,9 +588,9 @@ TEST_F(SlowNetworkTest, OpensStreetPictureAfterLateResponse) {
 
 TEST_F(SlowNetworkTest, LeavingStreetViewDiscardsLateResponse) {
   OpenStreetView();
-  Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 20});
+  Server.AddFault({.Path = "/streetview/metadata", .DelaySeconds = 20});
   Rig.Tap({210, 410});
-  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequestCount() == 1; }));
   Click("Toolbar/Bubble/StreetView");
   Wait(0.5);
   Server.ClearFaults();
@@ -602,7 +602,7 @@ TEST_F(SlowNetworkTest, LeavingStreetViewDiscardsLateResponse) {
   EXPECT_FALSE(RequestedPicturePosition);
 
   Server.ClearFaults();
-  Server.Fail({.Path = "/streetview/metadata", .Status = 500});
+  Server.AddFault({.Path = "/streetview/metadata", .Status = 500});
   Click("Toolbar/Bubble/StreetView");
   Wait(1);
   Rig.Tap({210, 410});
@@ -700,11 +700,11 @@ TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
     return markerCounts;
   };
   const auto countsAtLevel18 = zoomTo(5, 18), countsAtLevel17 = zoomTo(2.5f, 17);
-  const int requestCount = Requested("/placemarks/inbbox");
+  const int requestCount = RequestCount("/placemarks/inbbox");
   EXPECT_GE(countsAtLevel17.size(), countsAtLevel18.size());
   for (const auto& [id, count] : countsAtLevel18) EXPECT_EQ(countsAtLevel17.at(id), count) << id;
   EXPECT_EQ(zoomTo(5.5f, 18), countsAtLevel18);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
+  EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 }
 
 TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
@@ -728,10 +728,10 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
   EXPECT_TRUE(Toasts->Texts.empty());
 
   // Too many records for one response: the request for the whole tile succeeds, but those for its parts fail.
-  const int requestCount = Requested("/placemarks/inbbox");
+  const int requestCount = RequestCount("/placemarks/inbbox");
   PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(0.9f));
-  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requestCount; }, 10));
-  Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
+  ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inbbox") > requestCount; }, 10));
+  Server.AddFault({.Path = "/placemarks/inbbox", .Status = 500});
   Wait(5);
   Server.ClearFaults();
   Wait(20);
@@ -744,12 +744,12 @@ TEST_F(SlowNetworkTest, DrawsFirstPlacemarksWhileOthersLoad) {
   const GeoCoordinate otherPlace = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
   AddManyRecords(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel, otherPlace, 1e-5);
   Wait(5);
-  const int requestCount = Requested("/placemarks/inbbox");
+  const int requestCount = RequestCount("/placemarks/inbbox");
   Map->LocationSearchController->LocationSelected.Invoke(otherPlace);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requestCount; }));
-  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inbbox") > requestCount; }));
+  Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() > MANY_RECORDS / 2; }, 50));
-  EXPECT_GT(Server.DelayedRequests(), 0);
+  EXPECT_GT(Server.DelayedRequestCount(), 0);
   Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() == MANY_RECORDS; }, 30));
 }
@@ -761,9 +761,9 @@ TEST_F(MapScreenTest, ReopeningMapSoonSendsNoRequest) {
   Wait(60);
   ZoomTo(2.5f, 17);
   ReopenMapAfter(40);
-  const int requestCount = Requested("/placemarks/inbbox");
+  const int requestCount = RequestCount("/placemarks/inbbox");
   for (int i = 0; i < 3; ++i) ReopenMapAfter(1);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
+  EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 }
 
 // The pause before a retry grows with each failure. Activating a layer must end the pause.
@@ -771,7 +771,7 @@ TEST_F(MapScreenTest, ActivatingLayerEndsRetryPause) {
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
-  Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
+  Server.AddFault({.Path = "/placemarks/inbbox", .Status = 500});
   OpenMap(true);
   Wait(200);
   Server.ClearFaults();
@@ -780,16 +780,16 @@ TEST_F(MapScreenTest, ActivatingLayerEndsRetryPause) {
 }
 
 TEST_F(SlowNetworkTest, ReopeningMapRepeatsUnansweredRequests) {
-  Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
+  Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   OpenMap(true);
   Wait(3);
-  const int unansweredRequests = Server.DelayedRequests();
+  const int unansweredRequests = Server.DelayedRequestCount();
   EXPECT_GT(unansweredRequests, 0);
   Map->HideMap();
   Wait(1);
   Map->ShowMap();
   Wait(3);
-  EXPECT_EQ(Server.DelayedRequests(), 2 * unansweredRequests);
+  EXPECT_EQ(Server.DelayedRequestCount(), 2 * unansweredRequests);
 }
 
 // Tiles must expire although the monotonic clock stops during sleep, and the time of day may be set back.
@@ -806,8 +806,8 @@ TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
     AddRecord(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel,
               {Site.Latitude + ++nightCount * 1e-5, Site.Longitude});
     Rig.AdvanceWithoutFrames(NIGHT);
-    phoneClock->SleepWithoutCounting(NIGHT);
-    phoneClock->Set(secondsAhead);
+    phoneClock->SleepWithStoppedTime(NIGHT);
+    phoneClock->SetSecondsAhead(secondsAhead);
     Engine::Current().NotifyPause(false);
     Wait(5);
     EXPECT_EQ(CountNewHydrants(), nightCount);
@@ -827,7 +827,7 @@ TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileDrawing) {
   Engine::Current().NotifyPause(true);
   AddRecord(*hydrant, Site);
   Rig.AdvanceWithoutFrames(NIGHT);
-  phoneClock->SleepWithoutCounting(NIGHT);
+  phoneClock->SleepWithStoppedTime(NIGHT);
   Engine::Current().NotifyPause(false);
   Wait(30);
   EXPECT_TRUE(VisiblePositions().contains(Format("Hydrant (new {0})", MANY_RECORDS + 1)));
@@ -849,12 +849,12 @@ TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
 // If a data source fails, the map shows no water mains. The user must be told that they are missing.
 TEST_F(MapScreenTest, WarnsUntilMissingPlacemarksAreLoaded) {
   const auto isWarningVisible = [this] {
-    return std::ranges::any_of(Toasts->Permanent, [](const auto& toast) {
+    return std::ranges::any_of(Toasts->PermanentTexts, [](const auto& toast) {
       return toast.second == Localise("SystemMessages/partial_success");
     });
   };
   const std::function<void()> faults[]{[this] { Server.CloseSource("water"); },
-                                       [this] { Server.Fail({.Path = "/placemarks/inbbox", .Status = 503}); }};
+                                       [this] { Server.AddFault({.Path = "/placemarks/inbbox", .Status = 503}); }};
   for (const auto& causeFault : faults) {
     causeFault();
     OpenMap(true);
@@ -884,9 +884,9 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   MoveRecord(*movedHydrant, newPosition);
   DeleteRecord(*FindDrawnPlacemark("Hydrant 5")->PlacemarkViewModel);
   AddRecord(*movedHydrant, Site);
-  const int requestCount = Requested("/placemarks/inbbox");
+  const int requestCount = RequestCount("/placemarks/inbbox");
   ReopenMapAfter(10);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
+  EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 
   // One data source is unavailable. Its records may still exist, so they must stay on the map.
   Server.CloseSource("water");
@@ -895,7 +895,7 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   Toasts->Texts.clear();
   ReopenMapAfter(40);
   auto shownPositions = VisiblePositions();
-  EXPECT_GT(Requested("/placemarks/inbbox"), requestCount);
+  EXPECT_GT(RequestCount("/placemarks/inbbox"), requestCount);
   EXPECT_TRUE(shownPositions.contains("Meter box (new 2)"));
   EXPECT_TRUE(shownPositions.contains("Meter box 12"));
   EXPECT_TRUE(shownPositions.contains("Hydrant 5"));
@@ -912,7 +912,7 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
 
   // While the map is hidden, the team loses access to all layers but one.
   const Guid remainingLayer = movedHydrant->SceneLayer;
-  Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
+  Server.AddFault({.Path = "/placemarks/inbbox", .IsResponseCut = true});
   Map->HideMap();
   SingletonOf<ISceneLayersManager>().SetSceneLayerOptions(Company->Id, Company->TeamSlug, {remainingLayer},
                                                           {remainingLayer}, LayersGroup::All);
@@ -973,7 +973,7 @@ TEST_F(MapScreenTest, LoadsActivatedLayerWhenOnlineAgain) {
   OpenMap(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers() == std::set<Guid>{allLayers.front()}; }, 30));
   Wait(3);
-  Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
+  Server.AddFault({.Path = "/placemarks/inbbox", .IsResponseCut = true});
   layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Wait(5);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
@@ -1056,8 +1056,8 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   OpenMap(true);
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   Wait(5);
-  Rig.Put(TouchPhase::Began, {8, 300}, 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Began, {8, 300}, 1);
+  Rig.RunInputFrame();
   Drag({200, 200}, {200, 240});
   Wait(1);
   Rig.Tap(PixelOf(FindDrawnPlacemark("Hydrant 4")->Object()));
@@ -1092,7 +1092,7 @@ TEST_F(MapScreenTest, TapSelectsPlacemark) {
   ASSERT_TRUE(Rig.RunUntil([&] { return placemarkProvider.PointPlacemarkContainer->Children().size() > 20; }, 30));
   PlacemarkPtr selected;
   SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(
-      &*Owner, [&](const PlacemarkPtr& placemark) { selected = placemark; });
+      &*RoutineHost, [&](const PlacemarkPtr& placemark) { selected = placemark; });
   for (SceneObject* marker : placemarkProvider.PointPlacemarkContainer->Children()) {
     const Vector2 markerPixel(marker->Position());
     if (std::abs(markerPixel.x - 200) > 80 || std::abs(markerPixel.y - 400) > 150) continue;

@@ -10,7 +10,7 @@ namespace plom {
 
 bool IsTrackingUsable() {
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  return !trackingWatch.IsWorthWaitingFor() && !trackingWatch.IsReceiverAwaited;
+  return !trackingWatch.IsTrackingPending() && !trackingWatch.IsWaitingForFix;
 }
 
 bool CheckTracking() {

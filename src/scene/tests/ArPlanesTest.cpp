@@ -15,10 +15,10 @@ class ArPlanesTest : public PlomTest {
     BuildArPlanes(*Origin, Tracking);
   }
   Guid AddPlane(ArPlaneAlignment alignment, const Vector3& centre = {}) {
-    Tracking->Found.push_back(
+    Tracking->FoundPlanes.push_back(
         {Guid::New(), alignment, {centre, Quaternion(1, 0, 0, 0)}, {{1, 1}, {1, -1}, {-1, -1}, {-1, 1}}});
     Tracking->PlanesChanged.Invoke();
-    return Tracking->Found.back().Id;
+    return Tracking->FoundPlanes.back().Id;
   }
   std::size_t DrawnMeshCount() const { return Origin->GetAllInChildren<MeshRenderer>().size(); }
 
@@ -33,8 +33,8 @@ TEST_F(ArPlanesTest, MeasuresHeightAboveLowestPlane) {
     return ArHit{kind, {}, {{0, height, 0}, Quaternion(1, 0, 0, 0)}, 0};
   };
   EXPECT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 0);
-  Tracking->Hits = {createHit(ArHitKind::PlaneWithinBoundary, 0.25f), createHit(ArHitKind::PlaneWithinBoundary, -0.5f),
-                    createHit(ArHitKind::PlaneInfinite, -4)};
+  Tracking->RayHits = {createHit(ArHitKind::PlaneWithinBoundary, 0.25f),
+                       createHit(ArHitKind::PlaneWithinBoundary, -0.5f), createHit(ArHitKind::PlaneInfinite, -4)};
   for (int i = 0; i < 3; ++i)
     EXPECT_FLOAT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // from the floor, not from the table
   EXPECT_EQ(Rig.LogCount("Autodetected height"), 1);
@@ -42,7 +42,7 @@ TEST_F(ArPlanesTest, MeasuresHeightAboveLowestPlane) {
   const std::pair<float, bool> heights[]{{0, false}, {0.05f, false}, {0.051f, true}, {2.499f, true}, {2.5f, false}};
   for (const auto& [height, isAcceptable] : heights)
     EXPECT_EQ(IArPlaneDetector::IsSpatialHeightAcceptable(height), isAcceptable) << height;
-  EXPECT_EQ(FailureOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
+  EXPECT_EQ(ExceptionMessageOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
 }
 
 TEST_F(ArPlanesTest, FindsPlaneNearestToUser) {
@@ -69,7 +69,7 @@ TEST_F(ArPlanesTest, VerticalPlanesCanBeHidden) {
   EXPECT_EQ(DrawnMeshCount(), 1u);
   Detector().EnableVerticalPlanesVisualization();
   EXPECT_EQ(DrawnMeshCount(), 3u);
-  std::erase_if(Tracking->Found, [&](const ArPlane& plane) { return plane.Id == wallId; });
+  std::erase_if(Tracking->FoundPlanes, [&](const ArPlane& plane) { return plane.Id == wallId; });
   Tracking->PlanesChanged.Invoke();
   Rig.RunFrames();
   EXPECT_EQ(DrawnMeshCount(), 2u);

@@ -142,9 +142,9 @@ TEST_F(MissingResponseTest, UsesCacheAfterFiveSeconds) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Scene->Loader = Placemarks->Loader = &overlay;
   ASSERT_TRUE(Load());
-  Server.Fail({.DelaySeconds = 300});
+  Server.AddFault({.DelaySeconds = 300});
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   Wait(8);
   EXPECT_TRUE(loadTask.IsCompleted());
   EXPECT_FALSE(overlay.IsShown());
@@ -168,7 +168,7 @@ TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Placemarks->Loader = &overlay;
   ASSERT_TRUE(Load());
-  Server.Fail({.DelaySeconds = 300});
+  Server.AddFault({.DelaySeconds = 300});
   CameraObject->SetPosition({60, 0, 0});
   Wait(10);
   Scene->DisableScene();  // hides the scene, as the list of recordings does
@@ -219,7 +219,7 @@ TEST_F(CachedSceneTest, ReloadsOldRecordsWithoutMessage) {
   BuildNotificationArea(*notificationArea);
   const auto doesLoadShowMessage = [&] {
     const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-    RunCoroutine(loadTask, *Owner);
+    RunCoroutine(loadTask, *RoutineHost);
     bool isMessageShown = false;
     EXPECT_TRUE(Rig.RunUntil([&] {
       isMessageShown |= notificationArea->FindChild("InfoNotification") != nullptr;
@@ -231,7 +231,7 @@ TEST_F(CachedSceneTest, ReloadsOldRecordsWithoutMessage) {
   const PlacemarkBaseDataViewModel record = *Find("Hydrant 4")->PlacemarkViewModel;
   const std::string deletionPath = Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks/{2}/deletions",
                                           record.DataSourceSlug, record.FeatureLayerConfigurationId, record.Id);
-  EXPECT_EQ(Server.Ask("POST", deletionPath, "{}").Status, 204);
+  EXPECT_EQ(Server.SendColleagueRequest("POST", deletionPath, "{}").Status, 204);
   Rig.AdvanceWithoutFrames(49 * 60);
   EXPECT_FALSE(doesLoadShowMessage());
   EXPECT_EQ(RequestCount("/placemarks/inradius"), 1);

@@ -109,8 +109,8 @@ TEST_F(SlopeTest, PipesKeepDepthOnSlope) {
 TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
   for (const bool isReliefShown : {false, true}) {
     SCOPED_TRACE(isReliefShown);
-    Server.Fail({.Path = "/tiledata/", .Status = 500});
-    Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+    Server.AddFault({.Path = "/tiledata/", .Status = 500});
+    Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
     Scene->SetLandscapeMode(isReliefShown);
     Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
     EXPECT_FALSE(Load());
@@ -134,27 +134,27 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
 TEST_F(SlopeTest, UnknownGroundAffectsOnlyAbsoluteHeights) {
   auto& layersManager = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  for (const char* path : {"/tiledata/", "/elevation/ellipsoidal"}) Server.Fail({.Path = path, .Status = 403});
+  for (const char* path : {"/tiledata/", "/elevation/ellipsoidal"}) Server.AddFault({.Path = path, .Status = 403});
   EXPECT_FALSE(Load());
-  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
-  EXPECT_FALSE(Scene->IsGroundUnknownNear(LocationManager->GetLocation({250, 0, 0})));
+  EXPECT_TRUE(Scene->IsGroundHeightUnknownNear(SceneTest::Site));
+  EXPECT_FALSE(Scene->IsGroundHeightUnknownNear(LocationManager->GetLocation({250, 0, 0})));
   // Switches off the gas layer. The records of the water layer have depths, not absolute heights.
   layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.back()});
-  EXPECT_FALSE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  EXPECT_FALSE(Scene->IsGroundHeightUnknownNear(SceneTest::Site));
   layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->IsGroundUnknownNear(SceneTest::Site); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Scene->IsGroundHeightUnknownNear(SceneTest::Site); }));
 
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
   Scene->OnIsGnssElevationEnabledChanged(true);
-  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  EXPECT_TRUE(Scene->IsGroundHeightUnknownNear(SceneTest::Site));
   Scene->LiftEllipsoidalRoot(-40);  // as after the receiver has measured a height
   Scene->OnGnssModeChanged(GnssMode::Internal);
-  EXPECT_FALSE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  EXPECT_FALSE(Scene->IsGroundHeightUnknownNear(SceneTest::Site));
 
   EXPECT_FALSE(Load());
-  EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
+  EXPECT_TRUE(Scene->IsGroundHeightUnknownNear(SceneTest::Site));
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->IsGroundUnknownNear(SceneTest::Site); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->IsGroundHeightUnknownNear(SceneTest::Site); }));
 }
 
 // The user's position in the scene is corrected by 40 m, for example because a receiver was connected. On a slope, this

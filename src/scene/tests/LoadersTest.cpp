@@ -152,7 +152,7 @@ TEST_F(SceneTest, ShowsRecordsWithErrors) {
   ASSERT_TRUE(paleMain && paleZone && oldChamber);
   EXPECT_EQ(colourOf(paleMain->Placemark()), gasColour);
   EXPECT_EQ(colourOf(*paleMain->PlacemarkProjection), gasColour);
-  EXPECT_EQ(colourOf(paleZone->Placemark()), CLEAR);  // the zone is transparent, or it would hide the main
+  EXPECT_EQ(colourOf(paleZone->Placemark()), TRANSPARENT);  // the zone is transparent, or it would hide the main
   EXPECT_EQ(colourOf(*paleZone->PlacemarkProjection), gasColour);
 
   const Bounds bounds = GetObjectBounds(oldChamber->Placemark());
@@ -179,7 +179,7 @@ TEST_F(SceneTest, AddedPlacemarkIgnoresInvalidHeight) {
 TEST_F(SceneTest, WrongHeightModeKeepsManholeDepth) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
-  const DemoSite site(DemoSite::DemoDescription());
+  const DemoSite site(DemoSite::DemoDescriptionPath());
   const SitePoint pointUphill{1.5, 70};
   const GeoCoordinate manholeLocation = site.CoordinateOf(pointUphill);
   for (const double recordedHeight : {-1.5, site.EllipsoidalHeight(pointUphill) - 1.5}) {

@@ -81,17 +81,17 @@ TEST_F(ModelsTest, FailedLoadEndsAndCanBeRepeated) {
   const struct {
     DemoServer::Fault Fault;
     const char* ExpectedLog;
-  } cases[] = {
-      {{.Path = "/sources?", .Status = 500}, "Unable to load bim sources for company acme, team north."},
-      {{.Path = "/sources/models/nodes", .Status = 500}, "Data source models."},
-      {{.Path = "/resource/Mesh", .Status = 500}, "Unable to load nodes for company acme, team north. Node "},
-      {{.Path = "/resource/Mesh", .IsGarbled = true}, "Unable to load nodes for company acme, team north. Node "},
-      {{.Path = "/resource/Mesh", .IsCut = true}, "Retry attempts exceed."}};
+  } cases[] = {{{.Path = "/sources?", .Status = 500}, "Unable to load bim sources for company acme, team north."},
+               {{.Path = "/sources/models/nodes", .Status = 500}, "Data source models."},
+               {{.Path = "/resource/Mesh", .Status = 500}, "Unable to load nodes for company acme, team north. Node "},
+               {{.Path = "/resource/Mesh", .IsResponseGarbled = true},
+                "Unable to load nodes for company acme, team north. Node "},
+               {{.Path = "/resource/Mesh", .IsResponseCut = true}, "Retry attempts exceed."}};
   for (const auto& [fault, expectedLog] : cases) {
     SCOPED_TRACE(expectedLog);
     Rig.ClearLog();
     const std::size_t notificationCount = Notifications.size();
-    Server.Fail(fault);
+    Server.AddFault(fault);
     WaitUntilDone(StartLoadingModels());
     EXPECT_EQ(Notifications.size(), notificationCount + 1);
     EXPECT_GE(Rig.LogCount(expectedLog), 1);
@@ -106,12 +106,12 @@ TEST_F(ModelsTest, FailedLoadEndsAndCanBeRepeated) {
 }
 
 TEST_F(ModelsTest, RetriesFailedRequests) {
-  const DemoServer::Fault faults[] = {{.IsCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
+  const DemoServer::Fault faults[] = {{.IsResponseCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
   for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
     for (DemoServer::Fault fault : faults) {
       SCOPED_TRACE(Format("{0} {1}", path, fault.Status));
       fault.Path = path;
-      Server.Fail(fault);
+      Server.AddFault(fault);
       WaitUntilDone(StartLoadingModels());
       Server.ClearFaults();
       EXPECT_EQ(FindHouse(), nullptr);
@@ -125,7 +125,7 @@ TEST_F(ModelsTest, RetriesFailedRequests) {
 }
 
 TEST_F(ModelsTest, ReportsInvalidModelOnlyOnce) {
-  Server.Fail({.Path = "/resource/Mesh", .IsGarbled = true});
+  Server.AddFault({.Path = "/resource/Mesh", .IsResponseGarbled = true});
   WaitUntilDone(StartLoadingModels());
   EXPECT_THAT(Notifications, testing::ElementsAre("Models/bim_progress_details_warning"));
   for (int reload = 0; reload < 5; ++reload) {  // new loads, as while the user walks
@@ -142,7 +142,7 @@ TEST_F(ModelsTest, ReportsInvalidModelOnlyOnce) {
 }
 
 TEST_F(ModelsTest, RetriesMissingModelWithGrowingDelays) {
-  Server.Fail({.Path = "/resource/Mesh", .IsCut = true});
+  Server.AddFault({.Path = "/resource/Mesh", .IsResponseCut = true});
   WaitUntilDone(StartLoadingModels());
   const int nodeSearchCount = RequestCount("/sources/models/nodes");
   Rig.RunFrames(600, 1);
@@ -169,7 +169,7 @@ TEST_F(ModelsTest, LoadsModelsDespiteFailingProgressDisplay) {
 }
 
 TEST_F(ModelsTest, RequestsEachNodeOnlyOnce) {
-  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.2});
+  Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.2});
   const auto isFirstLoadDone = StartLoadingModels(), isSecondLoadDone = StartLoadingModels();
   WaitUntilDone(isFirstLoadDone);
   WaitUntilDone(isSecondLoadDone);
@@ -202,9 +202,9 @@ TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {
 }
 
 TEST_F(ModelsTest, LoadWaitsForNodesOfEarlierLoad) {
-  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3});
+  Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.3});
   const auto isFirstLoadDone = StartLoadingModels();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequestCount() > 0; }));
   WaitUntilDone(StartLoadingModels());
   EXPECT_NE(FindHouse(), nullptr);
   EXPECT_TRUE(*isFirstLoadDone);
@@ -213,10 +213,10 @@ TEST_F(ModelsTest, LoadWaitsForNodesOfEarlierLoad) {
 TEST_F(ModelsTest, CleaningSceneStopsRunningLoads) {
   for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
     SCOPED_TRACE(path);
-    Server.Fail({.Path = path, .DelaySeconds = 0.3});
-    const int requestCountBefore = RequestCount(path) + Server.DelayedRequests();
+    Server.AddFault({.Path = path, .DelaySeconds = 0.3});
+    const int requestCountBefore = RequestCount(path) + Server.DelayedRequestCount();
     const auto isDone = StartLoadingModels();
-    EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount(path) + Server.DelayedRequests() > requestCountBefore; }));
+    EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount(path) + Server.DelayedRequestCount() > requestCountBefore; }));
     Scene->CleanScene();
     WaitUntilDone(isDone);
     Server.ClearFaults();

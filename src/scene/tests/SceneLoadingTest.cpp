@@ -21,7 +21,7 @@ class SceneLoadingTest : public SceneTest {
 
 TEST_F(SceneLoadingTest, HidingSceneKeepsFirstLoadRunning) {
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   Scene->DisableScene();
   Rig.RunFrames(2);
   Scene->EnableScene();
@@ -47,7 +47,7 @@ TEST_F(SceneLoadingTest, KeepsUnchangedPlacemarksOnReload) {
 
 TEST_F(SceneLoadingTest, BuildsNearestPlacemarksFirst) {
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   std::size_t lineCount = 0;
   ASSERT_TRUE(Rig.RunUntil([&] {
     const auto builtPlacemarks = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
@@ -63,7 +63,7 @@ TEST_F(SceneLoadingTest, AppliesLayersChosenDuringFirstLoad) {
   const std::vector<Guid> allLayers = ActiveLayers();
   SetActiveLayers({allLayers[0]});
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > 0; }));
   SetActiveLayers({allLayers.begin() + 1, allLayers.end()});
   ASSERT_TRUE(Rig.RunUntil([&] { return loadTask.IsCompleted(); }));
@@ -94,7 +94,7 @@ TEST_F(SceneLoadingTest, RetriesLayerAfterFailedSearch) {
   SetActiveLayers({allLayers[0]});
   ASSERT_TRUE(Load());
   EXPECT_FALSE(Find("Sewer"));
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 2});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 2});
   SetActiveLayers(allLayers);
   Rig.Wait(15);
   EXPECT_FALSE(Find("Sewer"));
@@ -105,7 +105,7 @@ TEST_F(SceneLoadingTest, ChangingCompanyStopsRetries) {
   const std::vector<Guid> allLayers = ActiveLayers();
   SetActiveLayers({allLayers[0]});
   ASSERT_TRUE(Load());
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   const int searchCountBefore = RequestCount("/placemarks/inradius");
   SetActiveLayers(allLayers);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCountBefore; }));
@@ -174,8 +174,8 @@ struct SlowNetworkTest : SceneTest {
 };
 
 TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
-  Server.Fail({.Path = "/tags/inradius", .DelaySeconds = 300});
-  Server.Fail({.Path = "/resource/Mesh", .DelaySeconds = 300});
+  Server.AddFault({.Path = "/tags/inradius", .DelaySeconds = 300});
+  Server.AddFault({.Path = "/resource/Mesh", .DelaySeconds = 300});
   ASSERT_TRUE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
   CameraObject->SetPosition({50, 0, 0});
@@ -192,7 +192,7 @@ TEST_F(SceneLoadingTest, NewLoadResetsHeightCorrection) {
   ASSERT_TRUE(Load());
   Scene->LiftSceneRoot(0.5f);
   Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Rig.RunFrames(2);
   ASSERT_TRUE(Find("Hydrant 4"));
@@ -259,7 +259,7 @@ struct ValveRowTest : ValveRowFiles, SceneTest {
 
 TEST_F(ValveRowTest, WalkingOnDuringLoadStartsNewLoad) {
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   RunSlowFramesUntil([&] { return PlacemarkCount() > 100; });
   CameraObject->SetPosition({100, 0, 0});
   RunSlowFramesUntil([&] { return PlacemarksNear(3).size() > 10; });
@@ -272,7 +272,7 @@ TEST_F(ValveRowTest, WalkingOnDuringLoadStartsNewLoad) {
 
 TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
-  RunCoroutine(loadTask, *Owner);
+  RunCoroutine(loadTask, *RoutineHost);
   RunSlowFramesUntil([&] { return PlacemarkCount() > 100; });
   CameraObject->SetPosition({50, 0, 0});  // more than 45 m away, so the load ends early
   RunSlowFramesUntil([&] { return loadTask.IsCompleted(); });

@@ -15,8 +15,8 @@ class SceneReferenceFrameTest : public PlomTest {
     CameraObject->Add<Camera>();
     CameraObject->SetPosition({3, 1.5f, -2});
     CameraObject->SetEuler({50, 40, 0});
-    LocationManager = &Owner->Object().Add<UserLocationManager>();
-    ReferenceFrame = &Owner->Object().Add<SceneReferenceFrame>(nullptr);
+    LocationManager = &RoutineHost->Object().Add<UserLocationManager>();
+    ReferenceFrame = &RoutineHost->Object().Add<SceneReferenceFrame>(nullptr);
     ReferenceFrame->ResetOrigin(StartLocation, 120, CameraObject->Position(), CameraObject->Euler());
   }
   // Returns how many metres the user is east and north of this location.

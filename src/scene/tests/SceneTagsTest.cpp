@@ -62,7 +62,7 @@ TEST_F(SceneTagsTest, EachTagHasOnlyOneMarker) {
 }
 
 TEST_F(SceneTagsTest, RetriesFailedTagRequest) {
-  Server.Fail({.Path = "/tags/inradius", .Status = 500, .Times = 2});
+  Server.AddFault({.Path = "/tags/inradius", .Status = 500, .Times = 2});
   ASSERT_TRUE(Load());
   EXPECT_EQ(TagComments().size(), 0u);
   Rig.Wait(35);  // retries after 10 s, then after 20 s
@@ -100,7 +100,7 @@ TEST_F(SceneTagsTest, EarlierResponseDoesNotRestoreRemovedTag) {
   ASSERT_TRUE(Load());
   const Guid tagId = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>()->TagModel->Id;
   const std::size_t tagCount = TagComments().size();
-  Server.Fail({.Path = "/tags/" + ToText(tagId), .DelaySeconds = 0.5});
+  Server.AddFault({.Path = "/tags/" + ToText(tagId), .DelaySeconds = 0.5});
   Scene->RemoveTag(tagId);
   Run(Scene->Tags().Load(Placemarks->BeginLoad(Company->Slug, Company->TeamSlug, Site), Site));
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/tags/" + ToText(tagId)) == 1; }));
@@ -113,7 +113,7 @@ TEST_F(SceneTagsTest, RestoresTagIfDeletionFails) {
   const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
   const Guid tagId = tag->TagModel->Id;
   const Vector3 markerPosition = tag->Object().Position();
-  Server.Fail({.Path = "/tags/" + ToText(tagId), .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/tags/" + ToText(tagId), .Status = 500, .Times = 1});
   for (const bool doesRemovalSucceed : {false, true}) {
     const int requestCount = RequestCount("/tags/" + ToText(tagId));
     Scene->RemoveTag(tagId);
@@ -139,7 +139,7 @@ TEST_F(SceneTagsTest, ReportsSuccessOnlyIfTagIsDeleted) {
                                [&](const TextGraphic* text) { return text->Text() == Localise(term); });
   };
   Scene->RemoveTagFromScene(tag->Id);
-  Server.Fail({.Path = "/api/", .Status = 404});
+  Server.AddFault({.Path = "/api/", .Status = 404});
   Scene->RemoveTag(tag->Id);
   EXPECT_TRUE(Rig.RunUntil([&] { return isMessageShown("SystemMessages/tag_deletion_failed"); }, 5));
   EXPECT_FALSE(isMessageShown("SystemMessages/tag_resolved_message"));

@@ -53,7 +53,7 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   Rig.Wait(2);
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
 
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
@@ -147,7 +147,7 @@ TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
   ASSERT_TRUE(Load());
   // After a deletion, the next load must request the layer again, although this location was loaded before.
   Placemarks->DeletePlacemark(*Find("Water main"));
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
   EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load the missing placemarks
@@ -207,7 +207,7 @@ TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   const auto newRecord = std::make_shared<PlacemarkBaseDataViewModel>(*sewer->PlacemarkViewModel);
   const std::size_t placemarkCount = PlacemarkCount();
   std::vector<Guid> changedLayers;
-  Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changedLayers.push_back(layer); });
+  Placemarks->LayerChanged.AddListener(&*RoutineHost, [&](const Guid& layer) { changedLayers.push_back(layer); });
   Placemarks->AddPlacemark(newRecord, Site);
   EXPECT_EQ(PlacemarkCount(), placemarkCount);
   EXPECT_FALSE(sewer->PlacemarkContainer);

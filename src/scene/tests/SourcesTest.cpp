@@ -67,7 +67,7 @@ TEST_F(SourcesTest, UnavailableSourceCausesOneSearchPerMinute) {
 TEST_F(SourcesTest, LimitsRequestsToFailingService) {
   Server.CloseSource("works");
   EXPECT_FALSE(Load());
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500});
   const int searchCount = SearchCount();
   Wait(RETRY_TIMEOUT);
   EXPECT_LE(SearchCount(), searchCount + 12);

@@ -134,11 +134,11 @@ TEST_F(SceneTest, HasTerrainAtEdgeOfTile) {
 }
 
 TEST_F(SceneTest, GroundHeightIsCorrectWithoutTerrain) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
 
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected, 0 will be used"), 1);
   Server.ClearFaults();
@@ -150,8 +150,8 @@ TEST_F(SceneTest, GroundHeightIsCorrectWithoutTerrain) {
 }
 
 TEST_F(SceneTest, LoadsMissingTerrainLater) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   const int searchCount = RequestCount("/placemarks/inradius");
   int reliefChangeCount = 0;
@@ -167,7 +167,7 @@ TEST_F(SceneTest, LoadsMissingTerrainLater) {
 }
 
 TEST_F(SceneTest, LateTerrainMakesPipesUnderground) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
@@ -182,7 +182,7 @@ TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
   request.StartLocation = {Site.Latitude + degreesFromSite.Latitude, Site.Longitude + degreesFromSite.Longitude};
   LocationManager->UpdateOriginLocation(request.StartLocation);
   const TileId hillTile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
-  Server.Fail({.Path = "/tiledata/" + ToText(hillTile), .Status = 500});
+  Server.AddFault({.Path = "/tiledata/" + ToText(hillTile), .Status = 500});
   EXPECT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   const auto areGasMainsUnderground = [&] {
     return std::ranges::all_of(Placemarks->GetAllPlacemasks(), [](const PlacemarkRefPtr& placemark) {
@@ -200,7 +200,7 @@ TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
 }
 
 TEST_F(SceneTest, UsesTerrainIfHeightServiceFails) {
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   Scene->SetLandscapeMode(true);

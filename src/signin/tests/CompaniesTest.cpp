@@ -17,7 +17,7 @@ CompanyPtr MakeCompany(const std::string& slug, const std::string& teamSlug, int
 
 TEST_F(SessionTest, ActivatesCompanyMissingFromList) {
   auto& companiesManager = SingletonOf<CompaniesManager>();
-  Server.Fail({.Path = "acme?", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "acme?", .Status = 500, .Times = 1});
   SignInAs("companies");
   ASSERT_EQ(companiesManager.DeviceCompanies().size(), 5u);
   EXPECT_EQ(companiesManager.DeviceCompanies().front()->Slug, "borough");
@@ -40,16 +40,18 @@ TEST_F(SessionTest, RetriesMissingCompanyUnlessRefused) {
   const struct {
     DemoServer::Fault Fault;
     const char* ExpectedSlugs;
-  } cases[]{{{.Status = 503}, ALL_SLUGS},     {{.Status = 429}, ALL_SLUGS},
+  } cases[]{{{.Status = 503}, ALL_SLUGS},
+            {{.Status = 429}, ALL_SLUGS},
             {{.Status = 204}, ALL_SLUGS},  // a response without a company
             {{.Status = 200}, ALL_SLUGS},  // a response with other content
-            {{.IsGarbled = true}, ALL_SLUGS}, {{.Status = 403}, SLUGS_WITHOUT_BOROUGH}};
+            {{.IsResponseGarbled = true}, ALL_SLUGS},
+            {{.Status = 403}, SLUGS_WITHOUT_BOROUGH}};
   for (const auto& [fault, expectedSlugs] : cases) {
     SCOPED_TRACE(fault.Status);
     DemoServer::Fault boroughFault = fault;
     boroughFault.Path = "borough?";
     boroughFault.Times = 2;
-    Server.Fail(boroughFault);
+    Server.AddFault(boroughFault);
     SignInAs("companies");
     EXPECT_EQ(listedSlugs(), SLUGS_WITHOUT_BOROUGH);
     Rig->RunUntil([&] { return listedSlugs() == ALL_SLUGS; }, 40);
@@ -60,8 +62,8 @@ TEST_F(SessionTest, RetriesMissingCompanyUnlessRefused) {
 
 TEST_F(SessionTest, LoadsCompanyWhileOthersAlwaysFail) {
   for (const char* requestPath : {"acme?", "borough?", "canal?", "delta?", "eastside?"})
-    Server.Fail({.Path = requestPath, .Status = 500});
-  Server.Fail({.Path = "ferry?", .Status = 500, .Times = 2});
+    Server.AddFault({.Path = requestPath, .Status = 500});
+  Server.AddFault({.Path = "ferry?", .Status = 500, .Times = 2});
   SignInAs("companies");
   EXPECT_TRUE(Rig->RunUntil([] { return SingletonOf<CompaniesManager>().DeviceCompanies().size() == 1; }));
   const int requestCountAtFirstCompany = RequestCount("/api/companies/");
@@ -140,7 +142,7 @@ class CompanyMenuTest : public SessionTest {
 
 TEST_F(CompanyMenuTest, FailedSelectionKeepsMenuAndCompany) {
   auto& menu = OpenCompanyMenu("teams");
-  Server.Fail({.Path = "teamSlug=north", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "teamSlug=north", .Status = 500, .Times = 1});
   ButtonOf(menu, "acme-north").Click();
   ButtonOf(menu, "acme-south").Click();  // ignored while the first request is running
   const std::string warningText = Localise("SystemMessages/did_not_work");
@@ -163,7 +165,7 @@ TEST_F(CompanyMenuTest, ShowsAddButtonOnlyIfAllowed) {
     return ButtonOf(fewCompaniesMenu, "acme-north")
                .Object()
                .Get<CompanyButtonController>()
-               ->CompanyIcon->Picture()
+               ->CompanyIcon->CurrentSprite()
                .Image->Width() == 128;
   }));
   fewCompaniesMenu.AddCompanyButton->Click();
@@ -220,7 +222,7 @@ TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
 // The user may be about to tap a row while another company is still loading. The rows must not move then.
 TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOtherRows) {
   SetScreenSize(400, 480);
-  Server.Fail({.Path = "borough?", .Status = 503, .Times = 2});
+  Server.AddFault({.Path = "borough?", .Status = 503, .Times = 2});
   auto& menu = OpenCompanyMenu("companies");
   auto& scrollView = *menu.Container->Parent()->Get<ScrollView>();
   LayOutNow(scrollView.Object());

@@ -160,7 +160,7 @@ struct FakeCredential : IDeviceCredential {
   bool HasLock = true, HasFingerprint = false;
   std::string Description;
   std::function<void(int, int)> Answer;
-  bool IsSecured() const override { return HasLock; }
+  bool HasScreenLock() const override { return HasLock; }
   bool HasEnrolledFingerprint() const override { return HasFingerprint; }
   void Confirm(const std::string&, const std::string& description, int,
                std::function<void(int, int)> onResult) override {

@@ -65,16 +65,16 @@ struct FakeLinks : IDeepLinks {
 
 // A camera that sees a QR code or nothing.
 struct FakeCameraFeed : ICameraImage {
-  CameraFrame Frame;
-  CameraFrame Capture(int) override { return Frame; }
+  CameraFrame CapturedFrame;
+  CameraFrame Capture(int) override { return CapturedFrame; }
   void Show(const std::string& text) {
     constexpr int IMAGE_SIZE = 300;
     const auto qrCode =
         ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(4).encode(text, IMAGE_SIZE, IMAGE_SIZE);
     Image image(IMAGE_SIZE, IMAGE_SIZE);
     for (int y = 0; y < IMAGE_SIZE; ++y)
-      for (int x = 0; x < IMAGE_SIZE; ++x) image.Set(x, IMAGE_SIZE - 1 - y, qrCode.get(x, y) ? BLACK : WHITE);
-    Frame = {IMAGE_SIZE, IMAGE_SIZE, std::move(image.Rgba)};
+      for (int x = 0; x < IMAGE_SIZE; ++x) image.SetPixel(x, IMAGE_SIZE - 1 - y, qrCode.get(x, y) ? BLACK : WHITE);
+    CapturedFrame = {IMAGE_SIZE, IMAGE_SIZE, std::move(image.Rgba)};
   }
 };
 
@@ -86,7 +86,7 @@ struct FakeScreen : IScreen {
   float Density() const override { return 1.5f; }
   float StatusBarHeight() const override { return 0; }
   float NavigationBarHeight() const override { return 0; }
-  PixelRectangle VisibleFrame() const override { return SafeArea(); }
+  PixelRectangle UncoveredArea() const override { return SafeArea(); }
   ScreenOrientation Orientation() const override { return CurrentOrientation; }
   ScreenOrientation HeldOrientation() const override { return CurrentOrientation; }
   void LockOrientation(ScreenOrientation) override {}

@@ -8,12 +8,12 @@ namespace plom {
 
 void SiteGround::Read(const FileLine& line) {
   if (line.Command() == "slope") {
-    _slopeEast = line.Number(0, "the rise to the east");
-    _slopeNorth = line.Number(1, "the rise to the north");
+    _slopeEast = line.NumberArgument(0, "the rise to the east");
+    _slopeNorth = line.NumberArgument(1, "the rise to the north");
   } else if (line.Command() == "hill") {
-    _hills.push_back({line.Number(0, "metres east"), line.Number(1, "metres north"), line.Number(2, "a radius"),
-                      line.Number(3, "a height")});
-    if (_hills.back().Radius <= 0) line.Fail("expected a radius above 0.");
+    _hills.push_back({line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north"),
+                      line.NumberArgument(2, "a radius"), line.NumberArgument(3, "a height")});
+    if (_hills.back().Radius <= 0) line.ThrowError("expected a radius above 0.");
   }
 }
 

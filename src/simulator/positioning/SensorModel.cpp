@@ -51,22 +51,22 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
       _isSensorInPhone(command == "location"),
       _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
-  for (const FileLine& line : scenario.Lines("silence")) {
+  for (const FileLine& line : scenario.FindLines("silence")) {
     if (line.OneOf(0, SENSORS) != command) continue;
-    const double startSeconds = line.Number(1, "the second it starts"),
-                 endSeconds = line.Number(2, "the second it ends");
-    if (endSeconds <= startSeconds) line.Fail("expected the end after the start.");
+    const double startSeconds = line.NumberArgument(1, "the second it starts"),
+                 endSeconds = line.NumberArgument(2, "the second it ends");
+    if (endSeconds <= startSeconds) line.ThrowError("expected the end after the start.");
     _interruptions.push_back({startSeconds, endSeconds, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
   }
 }
 
 SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
   constexpr double DEFAULT_DELAY_SECONDS = 0.2, DEFAULT_READINGS_PER_SECOND = 5;
-  Traits traits{line.Number(first, "metres of noise"),
-                line.NumberOr(first + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
-                line.NumberOr(first + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
+  Traits traits{line.NumberArgument(first, "metres of noise"),
+                line.NumberArgumentOr(first + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
+                line.NumberArgumentOr(first + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
-    line.Fail("noise and delay cannot be negative, and the rate must be above 0.");
+    line.ThrowError("noise and delay cannot be negative, and the rate must be above 0.");
   for (std::size_t i = first + 3; i < line.Count(); ++i) {
     const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
     traits.HoldsPositionAtRest |= trait == "holds";
@@ -74,7 +74,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
     traits.IsOff |= trait == "off";
   }
   if (!traits.HasHeights && line.Command() != "gnss")
-    line.Fail("only receivers of the kind gnss can be without heights.");
+    line.ThrowError("only receivers of the kind gnss can be without heights.");
   return traits;
 }
 
@@ -97,7 +97,7 @@ std::int64_t SensorModel::LastArrivedIndex() const {
       std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING_ERROR));
 }
 
-std::optional<Measurement> SensorModel::Newest() const {
+std::optional<Measurement> SensorModel::NewestMeasurement() const {
   std::int64_t index = LastArrivedIndex();
   while (index >= 0)
     if (const auto interruption = InterruptionAt(static_cast<double>(index) / _traits.ReadingsPerSecond))

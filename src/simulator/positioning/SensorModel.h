@@ -42,7 +42,7 @@ class SensorModel {
   bool IsOff() const;  // no connection is possible
 
   // Returns the newest measurement that has arrived, however old, or std::nullopt.
-  std::optional<Measurement> Newest() const;
+  std::optional<Measurement> NewestMeasurement() const;
   // Returns the measurements that have arrived since the last call of this method or SkipArrivedMeasurements(), oldest
   // first.
   std::vector<Measurement> TakeNewMeasurements();

@@ -8,7 +8,7 @@ namespace {
 std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std::shared_ptr<const SimulatedWalk>& walk,
                                              const SensorModel::Antenna& antenna, const char* command) {
   std::vector<SimulatedReceiver> receivers;
-  for (const FileLine& line : scenario.Lines(command))
+  for (const FileLine& line : scenario.FindLines(command))
     receivers.push_back({line.Text(0, "the receiver's name"),
                          SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1), antenna)});
   return receivers;
@@ -19,14 +19,14 @@ std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std
 SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                                            std::shared_ptr<IPermissions> permissions,
                                            const SensorModel::Antenna& antenna) {
-  const FileLine* locationLine = scenario.Line("location");
+  const FileLine* locationLine = scenario.FindLastLine("location");
   const auto traits = locationLine ? SensorModel::ReadTraits(*locationLine, 0) : SensorModel::Traits();
   _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
                                                                 std::move(permissions));
-  const FileLine* compassLine = scenario.Line("compass");
-  _compass = std::make_shared<SimulatedCompass>(walk, _locationService,
-                                                compassLine ? compassLine->Number(0, "degrees of noise") : 0,
-                                                compassLine ? compassLine->NumberOr(1, 0, "degrees of error") : 0);
+  const FileLine* compassLine = scenario.FindLastLine("compass");
+  _compass = std::make_shared<SimulatedCompass>(
+      walk, _locationService, compassLine ? compassLine->NumberArgument(0, "degrees of noise") : 0,
+      compassLine ? compassLine->NumberArgumentOr(1, 0, "degrees of error") : 0);
   auto companionReceivers = ReadReceivers(scenario, walk, antenna, "extras");
   if (!companionReceivers.empty())
     _locationManager =

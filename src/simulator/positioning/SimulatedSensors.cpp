@@ -21,7 +21,8 @@ void SimulatedLocationService::Start(float, float) {
 }
 
 LocationReading SimulatedLocationService::LastReading() const {
-  const auto newestMeasurement = Status() == LocationServiceStatus::Running ? _sensorModel.Newest() : std::nullopt;
+  const auto newestMeasurement =
+      Status() == LocationServiceStatus::Running ? _sensorModel.NewestMeasurement() : std::nullopt;
   if (!newestMeasurement) return {};
   const auto accuracy = static_cast<float>(_sensorModel.NoiseMetres());
   return {newestMeasurement->Location.Latitude, newestMeasurement->Location.Longitude,
@@ -32,13 +33,13 @@ float SimulatedCompass::TrueHeading() const {
   constexpr std::uint64_t NOISE_SEED = 17;
   constexpr double FULL_TURN = 360;
   if (!_isEnabled || _locationService->Status() != LocationServiceStatus::Running) return 0;
-  const double heading =
-      _walk->Now().HeadingDegrees + _errorDegrees + _noiseDegrees * SmoothNoise(NOISE_SEED, _walk->ElapsedSeconds());
+  const double heading = _walk->CurrentPose().HeadingDegrees + _errorDegrees +
+                         _noiseDegrees * SmoothNoise(NOISE_SEED, _walk->ElapsedSeconds());
   return static_cast<float>(std::fmod(std::fmod(heading, FULL_TURN) + FULL_TURN, FULL_TURN));
 }
 
 std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(std::string_view provider) const {
-  const auto newestMeasurement = provider == "gps" ? _sensorModel.Newest() : std::nullopt;
+  const auto newestMeasurement = provider == "gps" ? _sensorModel.NewestMeasurement() : std::nullopt;
   if (!newestMeasurement) return {};
   const double noiseMetres = _sensorModel.NoiseMetres();
   return PlatformLocation{.Latitude = newestMeasurement->Location.Latitude,

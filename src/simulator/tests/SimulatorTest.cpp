@@ -63,7 +63,7 @@ TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   SimulatedWalk walk(Scenario(folder.Write("a", "")));
   const auto placePhoneAfter = [&](double seconds, float east) {
     rig.AdvanceWithoutFrames(seconds);
-    walk.Place({{east, 1.5f, 0}, 350 + 20 * east});
+    walk.PlacePhone({{east, 1.5f, 0}, 350 + 20 * east});
   };
   placePhoneAfter(0, 0);
   placePhoneAfter(0.06, 1);
@@ -71,19 +71,19 @@ TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   EXPECT_NEAR(std::remainder(walk.PoseSecondsAgo(0.03).HeadingDegrees, 360.0f), 0, 0.1);
   placePhoneAfter(5, 9);  // poses that are 5 s apart are not interpolated
   EXPECT_EQ(walk.PoseSecondsAgo(0.03).Position.x, 1);
-  EXPECT_EQ(walk.Now().Position.x, 9);
+  EXPECT_EQ(walk.CurrentPose().Position.x, 9);
 }
 
 TEST(SimulatedWalk, HandMovementTiltsPlacedPhone) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "hand 5 0.5 20")));
-  walk.Place({{0, 1.5f, 0}, 90, 10});
+  walk.PlacePhone({{0, 1.5f, 0}, 90, 10});
   float minPitch = 90, lastPitch = 0, maxRoll = 0;
   int feetLookCount = 0;
   for (int i = 0; i < 60 * 30; ++i) {
     rig.RunFrames();
-    const TruePose pose = walk.Now();
+    const TruePose pose = walk.CurrentPose();
     feetLookCount += pose.PitchDegrees > 95 && lastPitch <= 95;
     lastPitch = pose.PitchDegrees;
     minPitch = std::min(minPitch, pose.PitchDegrees);
@@ -114,10 +114,10 @@ TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   EXPECT_GT(planeChangeCount, 3);
   const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
   ASSERT_EQ(hits.size(), 1u);
-  EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
+  EXPECT_NEAR(hits[0].HitPose.Position.y, -1.5, 1e-4);
   int meshChangeCount = 0;
   const auto meshSubscription = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChangeCount; });
-  phone.Ar->SetMeshing(true);  // the ground was found before, so it is reported at once
+  phone.Ar->SetMeshingEnabled(true);  // the ground was found before, so it is reported at once
   rig.RunFrames();
   EXPECT_EQ(meshChangeCount, 1);
 }
@@ -132,21 +132,21 @@ TEST(SimulatedAr, RegainsTruePoseUnlessOriginChanges) {
   phone.Ar->Start();
   const auto isTracking = [&] { return phone.Ar->State() == ArTrackingState::SessionTracking; };
   ASSERT_TRUE(rig.RunUntil(isTracking, 5));
-  phone.Ar->Lose(ArNotTrackingReason::InsufficientLight);
+  phone.Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
   EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::InsufficientLight);
 
-  phone.Walk->Place({{5, 1.5f, 0}, 90});
-  phone.Ar->Lose(ArNotTrackingReason::None);
+  phone.Walk->PlacePhone({{5, 1.5f, 0}, 90});
+  phone.Ar->SetTrackingLoss(ArNotTrackingReason::None);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
   EXPECT_EQ(originChangeCount, 0);
 
-  phone.Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  phone.Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   rig.RunFrames();
-  phone.Walk->Place({{5, 1.5f, 9}, 180});
+  phone.Walk->PlacePhone({{5, 1.5f, 9}, 180});
   phone.Ar->ChangeOrigin();
   rig.RunFrames();
   EXPECT_EQ(originChangeCount, 1);
@@ -170,7 +170,7 @@ TEST(SimulatedAr, DetectsTableAndWall) {
   EXPECT_NEAR(hitsBelow[1].DistanceMetres, 1.5, 1e-4);
   const auto hitsAhead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall is in front of the phone
   ASSERT_EQ(hitsAhead.size(), 1u);
-  EXPECT_NEAR(hitsAhead[0].At.Position.z, 3, 1e-4);
+  EXPECT_NEAR(hitsAhead[0].HitPose.Position.z, 3, 1e-4);
 }
 
 TEST(SimulatedAr, DetectsSlopeAndTrench) {
@@ -178,7 +178,7 @@ TEST(SimulatedAr, DetectsSlopeAndTrench) {
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "slope 0.1 0\ntrench 3 -1 2 2 1.2 1 0.2")), folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
-  phone.Walk->Place({{0, 1.5f, 0}});
+  phone.Walk->PlacePhone({{0, 1.5f, 0}});
   phone.Ar->Start();
   rig.Wait(5);
   const auto hitDistancesAt = [&](float east) {
@@ -204,7 +204,7 @@ TEST(SimulatedAr, DetectsUnevenGroundOnlyInView) {
   EXPECT_TRUE(isGroundDetected(0));
   EXPECT_TRUE(isGroundDetected(3));
   EXPECT_FALSE(isGroundDetected(-3));
-  phone.Walk->Place({{0, 1.5f, 0}, 180, 30});
+  phone.Walk->PlacePhone({{0, 1.5f, 0}, 180, 30});
   rig.Wait(2);
   ASSERT_TRUE(isGroundDetected(-3));
   const float groundDistance = phone.Ar->CastRay({0, 0, -3}, -UP)[0].DistanceMetres;
@@ -231,7 +231,7 @@ TEST(SimulatedAr, DriftKeepsHeightAboveGround) {
     EXPECT_LT(glm::distance(cameraPosition, endPosition), 0.3f) << driftLine;
     ASSERT_EQ(phone.Ar->CastRay(cameraPosition, -UP).size(), 1u);
     EXPECT_NEAR(phone.Ar->CastRay(cameraPosition, -UP)[0].DistanceMetres, 1.5f, 1e-3f);
-    EXPECT_NEAR(phone.Walk->ToGeo(phone.Walk->Now().Position).Altitude, 46 + 4.1 + 1.5, 1e-2);
+    EXPECT_NEAR(phone.Walk->ToGeo(phone.Walk->CurrentPose().Position).Altitude, 46 + 4.1 + 1.5, 1e-2);
   }
 }
 
@@ -312,19 +312,19 @@ int RunScript(const TemporaryFolder& folder, const std::string& script,
     auto& button = AddButton(*root, "Button", "Press");
     button.Clicked.AddListener(&button, [] { WriteLog(LogKind::Info, "pressed"); });
     auto& quitButton = AddButton(*root, "Quit", "Quit");
-    RectOf(quitButton.Object()).Place({1, 1}, {100, 50});
+    RectOf(quitButton.Object()).PlaceAtAnchor({1, 1}, {100, 50});
     quitButton.Clicked.AddListener(&quitButton, [] { CurrentPhone().System->Quit(); });
     AddInputField(*root, "Field", "").Object().SetActive(false);
     auto& coveredButton = AddButton(*root, "Covered", "x");
-    RectOf(coveredButton.Object()).Place({0, 0}, {100, 50});
-    RectOf(AddImage(*root, "Cover", WHITE).Object()).Place({0, 0}, {100, 50});
+    RectOf(coveredButton.Object()).PlaceAtAnchor({0, 0}, {100, 50});
+    RectOf(AddImage(*root, "Cover", WHITE).Object()).PlaceAtAnchor({0, 0}, {100, 50});
     auto& notesField = AddInputField(*root, "Notes", "");
-    RectOf(notesField.Object()).Place({0, 1}, {200, 50});
+    RectOf(notesField.Object()).PlaceAtAnchor({0, 1}, {200, 50});
     notesField.SetText("öld");
     notesField.ValueChanged.AddListener(&notesField,
                                         [](const std::string& text) { WriteLog(LogKind::Info, "notes: " + text); });
     auto& plateGesture = AddImage(*root, "Plate", WHITE).Object().Add<TransformGesture>();
-    RectOf(plateGesture.Object()).Place({0.5f, 0.25f}, {300, 300});
+    RectOf(plateGesture.Object()).PlaceAtAnchor({0.5f, 0.25f}, {300, 300});
     plateGesture.Transformed.AddListener(&plateGesture, [&plateGesture, degrees = 0.0f]() mutable {
       WriteLog(LogKind::Info, Format("turned by {0:F0}", degrees += plateGesture.DeltaRotationDegrees));
     });
@@ -394,7 +394,7 @@ TEST(ScreenPictures, CapturesScreenWithoutWindow) {
     co_yield Seconds{0.2};
     auto screenshot = TakeScreenshot();
     co_yield screenshot;
-    picture = std::any_cast<Image>(screenshot.Current());
+    picture = std::any_cast<Image>(screenshot.LastValue());
     canvas->Object().SetActive(false);
   };
   const auto addObjects = [&](SceneObject& root) {
@@ -403,7 +403,7 @@ TEST(ScreenPictures, CapturesScreenWithoutWindow) {
   };
   EXPECT_EQ(RunScriptAndReadErrors(folder, "wait 1", errors, addObjects), 0) << errors;
   EXPECT_EQ(picture.Width, 540);
-  EXPECT_EQ(picture.At(270, 570), (Colour{1, 0, 0, 1}));
+  EXPECT_EQ(picture.PixelAt(270, 570), (Colour{1, 0, 0, 1}));
   EXPECT_FALSE(IsDrawingRequested());
 }
 

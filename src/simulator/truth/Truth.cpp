@@ -42,7 +42,7 @@ Vector3 NearestPointOn(const std::vector<Vector3>& line, const Vector3& position
 // Returns metres east and north of the site's origin. The height is above this origin if the altitude is absolute, else
 // above the ground.
 Vector3 ToStreetPosition(const SimulatedWalk& walk, const GeoCoordinate& point, bool isAltitudeAbsolute) {
-  const GeoCoordinate& siteOrigin = walk.Site();
+  const GeoCoordinate& siteOrigin = walk.SiteOrigin();
   const Enu offset = GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude,
                                              isAltitudeAbsolute ? point.Altitude : siteOrigin.Altitude,
                                              siteOrigin.Latitude, siteOrigin.Longitude, siteOrigin.Altitude);
@@ -50,7 +50,7 @@ Vector3 ToStreetPosition(const SimulatedWalk& walk, const GeoCoordinate& point, 
 }
 
 const DemoSite& DescriptionOfDemoSite() {
-  static const DemoSite site(DemoSite::DemoDescription());
+  static const DemoSite site(DemoSite::DemoDescriptionPath());
   return site;
 }
 
@@ -78,7 +78,7 @@ class SceneComparison {
   explicit SceneComparison(const SimulatedWalk& walk)
       : _walk(walk),
         _transform(walk),
-        _userPosition(walk.Now().Position),
+        _userPosition(walk.CurrentPose().Position),
         _isSurfaceFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
 
   void AddErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
@@ -155,9 +155,9 @@ class SceneComparison {
       const Vector3 horizontalPosition = SkipY(position.Position),
                     groundPosition = position.IsAltitudeAbsolute ? _walk.WithHeightAboveOrigin(horizontalPosition)
                                                                  : AddShownGroundHeight(horizontalPosition);
-      const float trueTopHeight = position.Position.y - groundPosition.y + lineRenderer->TopAboveLine();
+      const float trueTopHeight = position.Position.y - groundPosition.y + lineRenderer->TopHeightAboveLine();
       const float shownTopHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
-          lineRenderer->TopNear(_transform.WorldPositionOf(position.Position), true), *placemark.PlacemarkRoot);
+          lineRenderer->FindTopNear(_transform.WorldPositionOf(position.Position), true), *placemark.PlacemarkRoot);
       if (std::abs(shownTopHeight - trueTopHeight) >= MIN_HEIGHT_ERROR)
         return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, shownTopHeight,
                       trueTopHeight);
@@ -295,7 +295,7 @@ class SceneComparison {
 }  // namespace
 
 TrueSceneTransform::TrueSceneTransform(const SimulatedWalk& walk) {
-  const TruePose truePose = walk.Now();
+  const TruePose truePose = walk.CurrentPose();
   _cameraPosition = MainCamera().Position();
   _trueCameraPosition = walk.WithHeightAboveOrigin(truePose.Position);
   _rotationToWorld = MainCamera().Rotation() * glm::inverse(truePose.Rotation());
@@ -343,7 +343,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
   return errors;
 }
 
-std::string FindWrongStatement(const SimulatedWalk& walk) {
+std::string FindWrongObjectInfo(const SimulatedWalk& walk) {
   const SceneComparison sceneComparison(walk);
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     if (const std::string statement = sceneComparison.FindWrongStatement(*placemark); !statement.empty())
@@ -354,9 +354,9 @@ std::string FindWrongStatement(const SimulatedWalk& walk) {
 ScriptCommand ExpectTruth() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
             const std::vector<Misplacement> errors = CompareWithTruth(*phone.Walk);
-            if (errors.empty()) line.Fail("there is no object within 10 m of the user.");
+            if (errors.empty()) line.ThrowError("there is no object within 10 m of the user.");
             const Misplacement& largestError = *std::ranges::max_element(errors, {}, &Misplacement::Metres);
-            if (largestError.Metres() > line.Number(0, "metres")) line.Fail(largestError.Text() + ".");
+            if (largestError.Metres() > line.NumberArgument(0, "metres")) line.ThrowError(largestError.Text() + ".");
             WriteLog(LogKind::Info,
                      Format("{0} positions compared with the truth. The largest error: ", errors.size()) +
                          largestError.Text());
@@ -369,19 +369,19 @@ ScriptCommand ExpectDepth() {
             const Ref<SceneObject> cursorObject = SingletonOf<ICursorState>().HitObject();
             const PlacemarkController* placemark = cursorObject ? PlacemarkOf(cursorObject.Get()) : nullptr;
             const std::string title = placemark ? placemark->PlacemarkViewModel->ValidateHeaderText() : "nothing";
-            if (title != name) line.Fail("the cursor is on " + title + ".");
+            if (title != name) line.ThrowError("the cursor is on " + title + ".");
             const auto infoControllers = FindComponents<PlacemarkInfoController>();
             if (infoControllers.empty() || infoControllers.front()->DepthValue->Text().empty())
-              line.Fail("no depth is shown.");
+              line.ThrowError("no depth is shown.");
             const std::string& depthText = infoControllers.front()->DepthValue->Text();
             const bool isBelowGround =
                 infoControllers.front()->DepthLabel->Text() == Localise("PlacemarkInformation/depth_negative_value");
             const double depthMetres =
                 ParseDouble(depthText.substr(0, depthText.find('m'))).value_or(NAN) * (isBelowGround ? 1 : -1);
             constexpr double TOLERANCE = 0.1 + 1e-6;
-            if (!(std::abs(depthMetres - line.Number(1, "metres")) <= TOLERANCE))
-              line.Fail("the display shows about " + name + ": " + infoControllers.front()->DepthLabel->Text() + " " +
-                        depthText + ".");
+            if (!(std::abs(depthMetres - line.NumberArgument(1, "metres")) <= TOLERANCE))
+              line.ThrowError("the display shows about " + name + ": " + infoControllers.front()->DepthLabel->Text() +
+                              " " + depthText + ".");
           }};
 }
 

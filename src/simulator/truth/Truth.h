@@ -47,7 +47,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
 // Checks what the scene says about objects within 10 m of the user: their depth, and if they count as underground.
 // Returns the first clearly wrong statement, or an empty text.
-std::string FindWrongStatement(const SimulatedWalk& walk);
+std::string FindWrongObjectInfo(const SimulatedWalk& walk);
 
 // Returns the position in a point's record: metres east, above the site's origin, and north.
 Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);

@@ -40,8 +40,8 @@ void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
     icon.SetSprite(DiscSprite());
     icon.IsHittable = false;
     RectOf(icon.Object())
-        .Place({0, 1}, Vector2(STATUS_ICON_SIZE),
-               {BUBBLE_PADDING, -(ROW_HEIGHT + 2 * BUBBLE_PADDING - STATUS_ICON_SIZE) / 2});
+        .PlaceAtAnchor({0, 1}, Vector2(STATUS_ICON_SIZE),
+                       {BUBBLE_PADDING, -(ROW_HEIGHT + 2 * BUBBLE_PADDING - STATUS_ICON_SIZE) / 2});
     if (i == 0) AddCheckmark(icon.Object());
     auto& symbol = AddText(icon.Object(), "Sign", STATUS_ICONS[i].Symbol,
                            {.Size = 14,
@@ -49,7 +49,7 @@ void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
                             .Alignment = TextAlignment::Centre,
                             .Tint = STATUS_ICONS[i].SymbolTint,
                             .Wrap = false});
-    RectOf(symbol.Object()).Stretch();
+    RectOf(symbol.Object()).FillParent();
     icon.Object().SetActive(false);
     bubble.StatusIcons[i] = &icon.Object();
   }
@@ -61,7 +61,7 @@ Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* na
   auto& lamp = AddImage(row, name);
   lamp.SetSprite(DiscSprite());
   lamp.IsHittable = false;
-  RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(18), {x, 0});
+  RectOf(lamp.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(18), {x, 0});
   auto& symbol = AddRectangle(lamp.Object(), "Picture").Add<MeshGraphic>();
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
@@ -79,7 +79,7 @@ Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* na
 
 void AddCorrectionIndicators(SceneObject& dataArea, float top) {
   SceneObject& row = AddRectangle(dataArea, "LocationCorrectionIndicators");
-  RectOf(row).Place({0, 1}, {72, ROW_HEIGHT}, {0, -top});
+  RectOf(row).PlaceAtAnchor({0, 1}, {72, ROW_HEIGHT}, {0, -top});
   auto& indicators = row.Add<CorrectionIndicatorsController>();
   indicators.PositionIndicator =
       AddCorrectionIndicator(row, "Position", 0, {{-4, 0}, {0, 4}, {4, 0}, {-4, 0}, {4, 0}, {0, -4}});
@@ -109,7 +109,7 @@ Bubble& AddBubble(SceneObject& parent, const char* name, const Vector2& size) {
   auto& background = AddImage(parent, name, GLASS_COLOUR);
   background.Object().SetActive(false);
   background.SetSprite(RoundedSprite(12));
-  RectOf(background.Object()).Place({0.5f, 1}, size);
+  RectOf(background.Object()).PlaceAtAnchor({0.5f, 1}, size);
   background.Object().Add<Button>();
   auto& bubble = background.Object().Add<Bubble>();
   AddStatusIcons(bubble);
@@ -118,7 +118,7 @@ Bubble& AddBubble(SceneObject& parent, const char* name, const Vector2& size) {
 
 SceneObject& AddContentArea(SceneObject& bubble, const char* name) {
   SceneObject& area = AddRectangle(bubble, name);
-  RectOf(area).Stretch(STATUS_ICON_SIZE + 2 * BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  RectOf(area).FillParent(STATUS_ICON_SIZE + 2 * BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
   return area;
 }
 
@@ -161,7 +161,7 @@ DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubbl
   bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
   SceneObject& dataArea = AddContentArea(bubble.Object(), "Data");
   // All rows are below the status icon, so they can start at the left edge.
-  RectOf(dataArea).Stretch(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  RectOf(dataArea).FillParent(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
   bubble.DataContainer = &dataArea;
   float rowTop = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
@@ -178,7 +178,8 @@ DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubbl
   AddCorrectionIndicators(dataArea, rowTop);
   auto& changeSourceButton =
       AddIconButton(dataArea, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
-  RectOf(changeSourceButton.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {BUBBLE_PADDING, -BUBBLE_PADDING});
+  RectOf(changeSourceButton.Object())
+      .PlaceAtAnchor({1, 0}, Vector2(TOUCH_TARGET_SIZE), {BUBBLE_PADDING, -BUBBLE_PADDING});
   changeSourceButton.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
   bubble.ChangeSourceButton = &changeSourceButton.Object();
   AddLostConnectionMessage(bubble, ROW_HEIGHT);

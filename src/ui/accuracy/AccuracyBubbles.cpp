@@ -27,7 +27,7 @@ std::string LengthText(double metres, MeasurementSystem system) {
   const bool isMetric = system == MeasurementSystem::Metric;
   const double lengthInUnit = isMetric ? metres : MeterToFeetConverter(metres);
   const int decimals = lengthInUnit >= 100 ? 0 : std::abs(lengthInUnit) >= 10 ? 1 : 2;
-  return NumberForUser(lengthInUnit, decimals, decimals) + (isMetric ? "m" : "'");
+  return FormatNumberForUser(lengthInUnit, decimals, decimals) + (isMetric ? "m" : "'");
 }
 
 std::string AccuracyText(double metres, MeasurementSystem system) {
@@ -127,8 +127,8 @@ void DetailedAccuracyBubble::SetGnssInfo(const GnssDataDto& gnssData, Measuremen
   constexpr int COORDINATE_DECIMALS = 7;
   AbstractAccuracyGnssIndicator::SetGnssInfo(gnssData, system);
   if (!gnssData.IsValid) return;
-  Latitude->SetText(NumberForUser(gnssData.Latitude, COORDINATE_DECIMALS, COORDINATE_DECIMALS) + "°");
-  Longitude->SetText(NumberForUser(gnssData.Longitude, COORDINATE_DECIMALS, COORDINATE_DECIMALS) + "°");
+  Latitude->SetText(FormatNumberForUser(gnssData.Latitude, COORDINATE_DECIMALS, COORDINATE_DECIMALS) + "°");
+  Longitude->SetText(FormatNumberForUser(gnssData.Longitude, COORDINATE_DECIMALS, COORDINATE_DECIMALS) + "°");
   Elevation->SetText(gnssData.Altitude && !std::isnan(*gnssData.Altitude) ? LengthText(*gnssData.Altitude, system)
                                                                           : NOT_APPLICABLE_DATA_TEXT);
 }

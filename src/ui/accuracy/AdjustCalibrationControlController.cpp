@@ -20,15 +20,15 @@ void AdjustCalibrationControlController::PositionStateChanged(AccuracyState stat
 
 AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& parent) {
   constexpr float STATUS_ICON_SIZE = 20;
-  auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Background::Glass);
+  auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST_SCENE, Background::Glass);
   // Adds the icon for one accuracy state. The symbols help users who cannot distinguish the colours.
   const auto addStatusIcon = [&](const char* name, Colour colour, std::string_view symbol,
                                  Colour symbolColour = WHITE) {
     auto& icon = AddImage(button.Object(), name, colour);
     icon.SetSprite(DiscSprite());
     icon.IsHittable = false;
-    RectOf(icon.Object()).Place({1, 1}, Vector2(STATUS_ICON_SIZE));
-    RectOf(AddIcon(icon.Object(), "Sign", symbol, symbolColour).Object()).Stretch(3, 3, 3, 3);
+    RectOf(icon.Object()).PlaceAtAnchor({1, 1}, Vector2(STATUS_ICON_SIZE));
+    RectOf(AddIcon(icon.Object(), "Sign", symbol, symbolColour).Object()).FillParent(3, 3, 3, 3);
     icon.Object().SetActive(false);
     return &icon.Object();
   };

@@ -6,20 +6,20 @@ namespace plom {
 namespace {
 
 // Canvas units. Narrow bubbles fit between the two sliders on a small phone.
-constexpr float BUBBLE_HEIGHT = TOUCH_SIZE + 3, WIDE_BUBBLE_WIDTH = 280, NARROW_BUBBLE_WIDTH = 224;
+constexpr float BUBBLE_HEIGHT = TOUCH_TARGET_SIZE + 3, WIDE_BUBBLE_WIDTH = 280, NARROW_BUBBLE_WIDTH = 224;
 constexpr float DISTANCE_ABOVE_CURSOR = 56;
 
 // Places a bubble above the bar with the scene's tools or, on low screens, above the cursor.
 class AboveActionBar : public Component {
  public:
   void OnEveryFrame() override {
-    constexpr float TOOLS_BAR_HEIGHT = TOUCH_SIZE + SCREEN_SPACING, MINIMUM_SCREEN_HEIGHT = 460;
+    constexpr float TOOLS_BAR_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING, MINIMUM_SCREEN_HEIGHT = 460;
     const bool isScreenLow = RectOf(*Object().Parent()).Size().y < MINIMUM_SCREEN_HEIGHT;
     RectTransform& rect = RectOf(Object());
     if (isScreenLow == (rect.AnchorMin().y == 0.5f)) return;
     const float bottomAboveToolsBar = SCREEN_MARGIN + TOOLS_BAR_HEIGHT + SCREEN_SPACING;
-    rect.Place({0.5f, isScreenLow ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
-               {0, isScreenLow ? DISTANCE_ABOVE_CURSOR : bottomAboveToolsBar});
+    rect.PlaceAtAnchor({0.5f, isScreenLow ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
+                       {0, isScreenLow ? DISTANCE_ABOVE_CURSOR : bottomAboveToolsBar});
   }
   void OnEnabled() override { OnEveryFrame(); }
 };
@@ -32,7 +32,7 @@ SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType) {
   const auto anchorAtHeight = [&](float heightRatio) { rect.SetAnchors({0.5f, heightRatio}, {0.5f, heightRatio}); };
   switch (bubbleType) {
     case CalloutState::ActionBarOverlay:
-      rect.Place({0.5f, 0}, {WIDE_BUBBLE_WIDTH, BUBBLE_HEIGHT}, {0, SCREEN_MARGIN});
+      rect.PlaceAtAnchor({0.5f, 0}, {WIDE_BUBBLE_WIDTH, BUBBLE_HEIGHT}, {0, SCREEN_MARGIN});
       break;
     case CalloutState::BubbleTop: anchorAtHeight(0.72f); break;
     case CalloutState::BubbleBottom: anchorAtHeight(0.36f); break;
@@ -43,7 +43,7 @@ SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType) {
   return bubbleArea;
 }
 
-void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& bubbleArea)) {
+void AddCalloutBubbles(SceneObject& parent, void (*build)(SceneObject& bubbleArea)) {
   for (const CalloutState bubbleType : {CalloutState::ActionBarOverlay, CalloutState::BubbleTop,
                                         CalloutState::BubbleCenter, CalloutState::BubbleBottom, CalloutState::Text}) {
     SceneObject& bubbleArea = AddBubbleArea(parent, bubbleType);

@@ -29,12 +29,12 @@ void AddWidgets(PlacemarkBubble& bubble) {
       .SetSizeDelta({COLOUR_BAR_WIDTH, -2 * SCREEN_SPACING})
       .SetAnchoredPosition({SCREEN_SPACING, 0});
   SceneObject& symbolObject = AddRectangle(root, "Symbol");
-  RectOf(symbolObject).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
+  RectOf(symbolObject).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
   bubble.Symbol = &symbolObject.Add<SymbolController>();
   BuildSymbol(*bubble.Symbol);
 
   SceneObject& textLines = AddRectangle(root, "Lines");
-  RectOf(textLines).Stretch(TEXT_LEFT, 0, SCREEN_SPACING, 0);
+  RectOf(textLines).FillParent(TEXT_LEFT, 0, SCREEN_SPACING, 0);
   auto& layout = textLines.Add<ListLayout>();
   layout.ControlsHeight = false;
   layout.ChildAlignment = TextAlignment::Left;

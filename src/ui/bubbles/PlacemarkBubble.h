@@ -58,7 +58,7 @@ class LinkObjectInfoBubble : public PlacemarkBubble {
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// Add a bubble with all its widgets to an empty rectangle. AddBubblePlaces() can call these functions.
+// Add a bubble with all its widgets to an empty rectangle. AddCalloutBubbles() can call these functions.
 void BuildPlacemakInfoBubble(SceneObject& bubbleArea);
 void BuildLinkObjectInfoBubble(SceneObject& bubbleArea);
 

@@ -52,7 +52,7 @@ void BuildConsole(SceneObject& root) {
   format.Size = 11;
   format.Tint = WHITE;
   auto& text = AddText(panel.Object(), "Lines", "", format);
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
+  RectOf(text.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
   root.Add<ConsoleController>().Text = &text;
 }
 

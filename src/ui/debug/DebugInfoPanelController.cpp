@@ -30,7 +30,7 @@ void DebugIndicatorController::ActivationIndicator() {
 }
 
 void DebugInfoPanelController::Show() {
-  _fpsMeasurementStart = CurrentClock().FrameSeconds();
+  _fpsMeasurementStart = CurrentClock().FrameStartedAt();
   _fpsFrameCount = 0;
   Object().Get<Canvas>()->SetEnabled(true);
 }
@@ -40,7 +40,7 @@ bool DebugInfoPanelController::IsShown() const { return Object().Get<Canvas>()->
 void DebugInfoPanelController::OnEveryFrame() {
   if (!IsShown()) return;
   ++_fpsFrameCount;
-  const double measuredSeconds = CurrentClock().FrameSeconds() - _fpsMeasurementStart;
+  const double measuredSeconds = CurrentClock().FrameStartedAt() - _fpsMeasurementStart;
   if (measuredSeconds < 1) return;
   DisplayFps(static_cast<float>(_fpsFrameCount / measuredSeconds));
   _fpsMeasurementStart += measuredSeconds;
@@ -57,7 +57,7 @@ void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel
   ShowText(CURRENT_GEO_POSITION_DATA, ToText(position));
 }
 void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, float yawDegrees) const {
-  const auto formatNumber = [](float value) { return NumberForUser(value, 0, 2); };
+  const auto formatNumber = [](float value) { return FormatNumberForUser(value, 0, 2); };
   ShowText(SCENE_POSITION_DATA, "X:" + formatNumber(position.x) + " Y:" + formatNumber(position.y) +
                                     " Z:" + formatNumber(position.z) + " YRot:" + formatNumber(yawDegrees));
 }
@@ -66,7 +66,8 @@ void DebugInfoPanelController::DisplayDistance(float distance) const {
   ShowText(DISTANCE_DATA, Format("{0}", distance));
 }
 void DebugInfoPanelController::DisplayRotation(float x, float y, float z) const {
-  ShowText(ROTATION_DATA, NumberForUser(x, 0, 2) + " | " + NumberForUser(y, 0, 2) + " | " + NumberForUser(z, 0, 2));
+  ShowText(ROTATION_DATA,
+           FormatNumberForUser(x, 0, 2) + " | " + FormatNumberForUser(y, 0, 2) + " | " + FormatNumberForUser(z, 0, 2));
 }
 void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const {
   ShowText(HEIGHT_DATA,
@@ -84,16 +85,16 @@ void BuildDebugInfoPanel(SceneObject& root) {
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;  // touches reach the widgets behind it
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
-  RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});
+  RectOf(panel).SetAnchoredPosition({0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
   auto& layout = panel.Add<ListLayout>();
-  layout.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
   TextFormat format = FormatOf(TextRole::Note, Background::Glass);
   format.Size = 13;
   const auto addRow = [&](const char* name, const char* label) -> SceneObject& {
     SceneObject& row = AddRectangle(panel, name);
     RectOf(row).SetSizeDelta({0, ROW_HEIGHT});
-    RectOf(AddText(row, "Label", label, format).Object()).Stretch();
+    RectOf(AddText(row, "Label", label, format).Object()).FillParent();
     return row;
   };
   for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"),
@@ -107,7 +108,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
     TextFormat valueFormat = format;
     valueFormat.Tint = WHITE;
     SceneObject& row = addRow(name, label);
-    RectOf(AddText(row, "Data", "", valueFormat).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
+    RectOf(AddText(row, "Data", "", valueFormat).Object()).FillParent(LABEL_WIDTH, 0, 0, 0);
     row.SetActive(false);  // the row is hidden until it has data
   }
   RectOf(*panel.FindChild("CurrentGeoPostionRow")).SetSizeDelta({0, 2 * ROW_HEIGHT});
@@ -121,7 +122,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
     auto& lamp = AddImage(lampRow, name, LAMP_OFF_COLOUR);
     lamp.SetSprite(DiscSprite());
     lamp.IsHittable = false;
-    RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
+    RectOf(lamp.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
     x += 2 * LAMP_SIZE;
     auto& lampController = lamp.Object().Add<DebugIndicatorController>();
     lampController.LampImage = &lamp;

@@ -120,16 +120,16 @@ void DebugMenuController::AddBearingLimitButtons() {
   layout.ExpandsWidth = true;
   layout.Spacing = SCREEN_SPACING;
   _bearingLimitButtons = &buttons;
-  ShowBearingLimit(_bearingLimitDegrees);
+  MarkBearingLimit(_bearingLimitDegrees);
 }
 
-void DebugMenuController::ShowBearingLimit(float currentLimit) {
+void DebugMenuController::MarkBearingLimit(float currentLimit) {
   _bearingLimitDegrees = currentLimit;
   if (!_bearingLimitButtons) return;  // the buttons are created in the first frame
   DestroyChildren(*_bearingLimitButtons);
   for (const float degrees : BEARING_LIMIT_CHOICES)
-    AddAction(*_bearingLimitButtons, Format("{0}", degrees), Format("{0}°", degrees),
-              degrees == currentLimit ? ButtonRole::Main : ButtonRole::Other)
+    AddActionButton(*_bearingLimitButtons, Format("{0}", degrees), Format("{0}°", degrees),
+                    degrees == currentLimit ? ButtonRole::Main : ButtonRole::Other)
         .Clicked.AddListener(this, [this, degrees] { BearingAccuracyLimitDegreesRequested.Invoke(degrees); });
 }
 

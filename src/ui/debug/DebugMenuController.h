@@ -20,7 +20,7 @@ class DebugMenuController : public Component {
   // Show() and Hide() change only the visibility. The settings are kept until the application ends.
   void Show() const;
   void Hide() const;
-  void ShowBearingLimit(float degrees);  // marks the button of the current limit
+  void MarkBearingLimit(float degrees);  // marks the button of the current limit
   const std::shared_ptr<DebugState>& GetCorrectorsDebugState() const { return _correctorsDebugState; }
 
   void OnFirstFrame() override;

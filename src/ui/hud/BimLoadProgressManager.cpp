@@ -17,14 +17,14 @@ ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   auto& barImage = bar.Add<ImageGraphic>();
   barImage.SetTint(GLASS_COLOUR);
   barImage.SetSprite(RoundedSprite(CORNER_RADIUS));
-  bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
   auto& title =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(title.Object()).Stretch(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
+  RectOf(title.Object()).FillParent(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
-  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_SIZE / 2});
+  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_TARGET_SIZE / 2});
   return fill;
 }
 

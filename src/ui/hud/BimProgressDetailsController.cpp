@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr float STRIP_HEIGHT = 4, RUNNER_WIDTH = 60, ROW_HEIGHT = TOUCH_SIZE + 2 * STRIP_HEIGHT;
+constexpr float STRIP_HEIGHT = 4, RUNNER_WIDTH = 60, ROW_HEIGHT = TOUCH_TARGET_SIZE + 2 * STRIP_HEIGHT;
 constexpr Colour STRIP_COLOUR{1, 1, 1, 0.2f}, LOADING_COLOUR = WHITE, WARNING_STRIP_COLOUR{1, 0.8f, 0.133f, 1},
                                               RENDERING_COLOUR{0, 0.66666f, 1, 1}, SUCCESS_COLOUR{0.4f, 0.8f, 0.2f, 1},
                                               CANCEL_COLOUR{0.93f, 0.13f, 0.2f, 1};
@@ -29,7 +29,7 @@ TextGraphic& AddTextLine(SceneObject& row, std::string name, TextRole role, floa
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({0, -top - 26})
-      .SetOffsetMax({-TOUCH_SIZE, -top});
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, -top});
   return text;
 }
 
@@ -41,7 +41,7 @@ void BuildSourceRow(SceneObject& row) {
   controller.TypeText = &AddTextLine(row, "Type", TextRole::Note, 4, TextAlignment::Right);
   controller.StateText = &AddTextLine(row, "State", TextRole::Note, 30, TextAlignment::Left);
   auto& cancelButton = AddIconButton(row, "Cancel", ICON_CLOSE, Background::Glass);
-  RectOf(cancelButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  RectOf(cancelButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
   cancelButton.Clicked.AddListener(&controller, &BimDataSourceProgressController::Cancel);
   controller.IconButton = &cancelButton;
   controller.Icon = cancelButton.Object().FindChild("Icon")->Get<ImageGraphic>();
@@ -51,7 +51,7 @@ void BuildSourceRow(SceneObject& row) {
   controller.BackgroundImage = &background;
   controller.ProgressImage = &fill;
   controller.RunnerImage = &AddImage(background.Object(), "Runner");
-  RectOf(controller.RunnerImage->Object()).Place({0, 0.5f}, {RUNNER_WIDTH, STRIP_HEIGHT});
+  RectOf(controller.RunnerImage->Object()).PlaceAtAnchor({0, 0.5f}, {RUNNER_WIDTH, STRIP_HEIGHT});
   controller.RunnerImage->Object().Add<Runner>();
 }
 
@@ -61,7 +61,7 @@ ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin) 
   auto& background = AddImage(parent, std::move(name), STRIP_COLOUR);
   RectOf(background.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-2 * margin, STRIP_HEIGHT});
   auto& fill = AddImage(background.Object(), "Fill", RENDERING_COLOUR);
-  RectOf(fill.Object()).Stretch();
+  RectOf(fill.Object()).FillParent();
   fill.SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   background.IsHittable = fill.IsHittable = false;
   return {background, fill};
@@ -160,7 +160,7 @@ void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceVi
 void BimProgressDetailsController::FitToRows() {
   constexpr float LANDSCAPE_WIDTH_RATIO = 0.6f;
   const float screenHeight = RectOf(*Root->Object().Parent()).Size().y;
-  const float neededHeight = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
+  const float neededHeight = TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
                              (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
   const float height = std::clamp(neededHeight, COEF_MIN_SIZE * screenHeight, COEF_MAX_SIZE * screenHeight);
   // In landscape, the panel leaves the right side of the screen free for messages.

@@ -98,7 +98,7 @@ void BuildInfoBubble(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
   const auto addArea = [&](const char* name) -> SceneObject& {
     SceneObject& area = AddRectangle(screen, name);
-    RectOf(area).Stretch();
+    RectOf(area).FillParent();
     area.SetActive(false);
     return area;
   };
@@ -106,9 +106,9 @@ void BuildInfoBubble(SceneObject& root) {
   auto& toolsAdapter = toolsArea.Add<SceneToolsBubbleAdapter>();
   toolsAdapter.Bubble = &AddSceneToolsBubble(toolsArea);
   SceneObject& placemarkArea = addArea("Placemark");
-  AddBubblePlaces(placemarkArea, &BuildPlacemakInfoBubble);
+  AddCalloutBubbles(placemarkArea, &BuildPlacemakInfoBubble);
   SceneObject& tagArea = addArea("Tag");
-  AddBubblePlaces(tagArea, &BuildTagInfoBubble);
+  AddCalloutBubbles(tagArea, &BuildTagInfoBubble);
 
   auto& switcher = root.Add<InfoBubbleSwitcher>();
   auto& controller = root.Add<InfoBubbleController>();

@@ -25,7 +25,7 @@ PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, flo
       .SetAnchoredPosition({0, heightFromCursor});
   panel.Get<ImageGraphic>()->IsHittable = false;
   auto& layout = panel.Add<ListLayout>();
-  layout.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   panel.Add<ContentFitter>();
   const auto addLine = [&](const char* lineName, float height) -> SceneObject& {
     SceneObject& line = AddRectangle(panel, lineName);
@@ -36,7 +36,7 @@ PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, flo
   const auto addText = [](SceneObject& line, const char* name, TextFormat format) {
     format.Wrap = false;
     auto& text = AddText(line, name, "", format);
-    RectOf(text.Object()).Stretch();
+    RectOf(text.Object()).FillParent();
     return &text;
   };
   const TextFormat labelFormat = FormatOf(TextRole::Note, Background::Glass);

@@ -21,14 +21,14 @@ void BuildSceneHUD(SceneObject& root) {
   const auto addCornerButton = [&](const char* name, std::string_view icon, float side,
                                    void (SceneHUDController::*clicked)()) -> Button& {
     auto& button = AddIconButton(screen, name, icon, Background::Glass);
-    RectOf(button.Object()).Place({side, 1}, Vector2(TOUCH_SIZE), {(1 - 2 * side) * SCREEN_SPACING, 0});
+    RectOf(button.Object()).PlaceAtAnchor({side, 1}, Vector2(TOUCH_TARGET_SIZE), {(1 - 2 * side) * SCREEN_SPACING, 0});
     button.Clicked.AddListener(&controller, clicked);
     return button;
   };
   addCornerButton("MainMenu", ICON_MENU, 0, &SceneHUDController::MainMenuButtonClicked);
   controller.MapButton = &addCornerButton("Map", ICON_MAP, 1, &SceneHUDController::MapButtonClicked);
   controller.AccuracyIndicator = &AddAccuracyBubbles(screen);
-  RectOf(controller.AccuracyIndicator->Object()).Place({0.5f, 1}, Vector2(0));
+  RectOf(controller.AccuracyIndicator->Object()).PlaceAtAnchor({0.5f, 1}, Vector2(0));
 }
 
 }  // namespace plom

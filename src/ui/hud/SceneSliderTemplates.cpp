@@ -10,7 +10,7 @@ constexpr float MAXIMUM_TRACK_LENGTH = 190, TRACK_WIDTH = 8, HANDLE_SIZE = 26, I
 // Returns the length of a slider's track. It fits below the button in the corner, also in landscape.
 float TrackLength(const Canvas& canvas) {
   constexpr float OTHER_WIDGETS_HEIGHT = 181;
-  const Vector2 canvasSize = canvas.UnitSize();
+  const Vector2 canvasSize = canvas.SizeInUnits();
   return std::min(MAXIMUM_TRACK_LENGTH, std::min(canvasSize.x, canvasSize.y) - OTHER_WIDGETS_HEIGHT);
 }
 
@@ -20,10 +20,11 @@ void AddSceneSlider(SceneObject& root, float side, std::string_view icon) {
   const float trackLength = TrackLength(*root.Get<Canvas>());
   auto& panel = AddRoundedPanel(screen, "Slider", Background::Glass);
   RectOf(panel.Object())
-      .Place({side, 0.5f}, {TOUCH_SIZE, trackLength + ICON_HEIGHT + 2 * SCREEN_MARGIN},
-             {(1 - 2 * side) * SCREEN_SPACING, -(TOUCH_SIZE + SCREEN_SPACING) / 2});  // below the button in the corner
+      .PlaceAtAnchor({side, 0.5f}, {TOUCH_TARGET_SIZE, trackLength + ICON_HEIGHT + 2 * SCREEN_MARGIN},
+                     {(1 - 2 * side) * SCREEN_SPACING,
+                      -(TOUCH_TARGET_SIZE + SCREEN_SPACING) / 2});  // below the button in the corner
   auto& iconImage = AddIcon(panel.Object(), "Icon", icon, WHITE);
-  RectOf(iconImage.Object()).Place({0.5f, 0}, Vector2(ICON_SIZE), {0, SCREEN_SPACING});
+  RectOf(iconImage.Object()).PlaceAtAnchor({0.5f, 0}, Vector2(ICON_SIZE), {0, SCREEN_SPACING});
 
   SceneObject& track = AddRectangle(panel.Object(), "Track");
   RectOf(track).SetAnchors({0.5f, 0}, {0.5f, 0}).SetPivot({0.5f, 0}).SetSizeDelta({TRACK_WIDTH, trackLength});
@@ -32,11 +33,11 @@ void AddSceneSlider(SceneObject& root, float side, std::string_view icon) {
     auto& bar = AddImage(area, name, colour);
     bar.SetSprite(RoundedSprite(TRACK_WIDTH / 2));
     bar.IsHittable = false;
-    RectOf(bar.Object()).Stretch();
+    RectOf(bar.Object()).FillParent();
   };
   addBar(track, "Whole", GLASS_FIELD_COLOUR);
   SceneObject& filledArea = AddRectangle(track, "Filled");
-  RectOf(filledArea).Stretch();
+  RectOf(filledArea).FillParent();
   addBar(filledArea, "Bar", ACCENT_COLOUR);
   auto& handle = AddImage(track, "Handle", WHITE);
   handle.SetSprite(DiscSprite());

@@ -21,10 +21,10 @@ namespace {
 TextGraphic& AddCaption(Button& button, const char* term) {
   constexpr float CAPTION_MARGIN = 4;
   auto& layout = button.Object().Add<LayoutElement>();
-  layout.MinimumSize = Vector2(TOUCH_SIZE);
+  layout.MinimumSize = Vector2(TOUCH_TARGET_SIZE);
   TextGraphic& caption = AddCaptionBelow(button, term);
   const auto fitButtonWidth = [&layout, &caption] {
-    layout.PreferredSize = {caption.PreferredSize().x + 2 * CAPTION_MARGIN, TOUCH_SIZE};
+    layout.PreferredSize = {caption.PreferredSize().x + 2 * CAPTION_MARGIN, TOUCH_TARGET_SIZE};
   };
   fitButtonWidth();
   LanguageChanged().AddListener(&layout, fitButtonWidth);
@@ -36,12 +36,12 @@ TextGraphic& AddCaption(Button& button, const char* term) {
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   constexpr std::string_view TOOLS_ICON = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
   auto& bar = AddRoundedPanel(parent, "SceneTools", Background::Glass);
-  RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
+  RectOf(bar.Object()).PlaceAtAnchor({0.5f, 0}, {0, TOUCH_TARGET_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
   auto& layout = bar.Object().Add<ListLayout>();
   layout.IsVertical = false;
   layout.ChildAlignment = TextAlignment::Centre;
   layout.Spacing = SCREEN_SPACING;
-  layout.Inside = {SCREEN_SPACING, SCREEN_SPACING, 0, 0};
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, 0, 0};
   auto& sizeFitter = bar.Object().Add<ContentFitter>();
   sizeFitter.FitsWidth = true;
   sizeFitter.FitsHeight = false;
@@ -55,7 +55,7 @@ SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   auto& toolsButton = AddIconButton(bar.Object(), "Tools", TOOLS_ICON, Background::Glass);
   toolsButton.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
   bubble.ToolsButton = &toolsButton.Object().Add<ButtonActivitySwitcher>();
-  bubble.ToolsButton->VisualElements = {toolsButton.Target, &AddCaption(toolsButton, "Tools/Title")};
+  bubble.ToolsButton->VisualElements = {toolsButton.TintedGraphic, &AddCaption(toolsButton, "Tools/Title")};
   return bubble;
 }
 

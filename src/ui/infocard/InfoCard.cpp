@@ -19,13 +19,13 @@ constexpr float LANDSCAPE_WIDTH_RATIO = 0.5f;  // the sheet's width relative to 
 void AddInfoRow(SceneObject& content, const std::string& key, const std::string& value, bool isLast) {
   auto& background = AddImage(content, key, SHEET_COLOUR);
   auto& layout = background.Object().Add<ListLayout>();
-  layout.Inside = {0, 0, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  layout.InnerPadding = {0, 0, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   auto& row = background.Object().Add<InfoRowController>();
   row.KeyText = &AddText(background.Object(), "Key", "", FormatOf(TextRole::Note));
   SceneObject* valueParent = &background.Object();
-  const bool isLink = Hyperlink::Opens(value);
+  const bool isLink = Hyperlink::IsWebAddress(value);
   if (isLink) {
-    valueParent = &AddImage(background.Object(), "Link", CLEAR).Object();
+    valueParent = &AddImage(background.Object(), "Link", TRANSPARENT).Object();
     valueParent->Add<ListLayout>();
     valueParent->Add<Button>();
   }
@@ -34,7 +34,7 @@ void AddInfoRow(SceneObject& content, const std::string& key, const std::string&
   row.SetValue(value);
   if (isLink) valueParent->Add<Hyperlink>();
   if (isLast) return;
-  auto& separator = AddImage(content, "Separator", LINE_COLOUR);
+  auto& separator = AddImage(content, "Separator", SEPARATOR_COLOUR);
   separator.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
 }
 
@@ -158,11 +158,11 @@ namespace {
 
 // Adds the bar with the symbol, name, layer and buttons. The bar stays visible while the rows are scrolled.
 void AddBar(SceneObject& sheet, InfoCard& card) {
-  auto& bar = AddImage(sheet, "Bar", CLEAR);
+  auto& bar = AddImage(sheet, "Bar", TRANSPARENT);
   RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
   card.SwipeHandler = &bar.Object().Add<SwipeEventHandler>();
   SceneObject& symbol = AddRectangle(bar.Object(), "Symbol");
-  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
+  RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
   auto& symbolController = symbol.Add<SymbolController>();
   BuildSymbol(symbolController);
   card.Symbol = &symbolController;
@@ -176,43 +176,44 @@ void AddBar(SceneObject& sheet, InfoCard& card) {
     RectOf(text.Object())
         .SetAnchors({0, bottom}, {1, top})
         .SetOffsetMin({ICON_SIZE + 2 * SCREEN_MARGIN, 0})
-        .SetOffsetMax({-2 * TOUCH_SIZE, 0});
+        .SetOffsetMax({-2 * TOUCH_TARGET_SIZE, 0});
     return &text;
   };
   card.PlacemarkId = addTextLine("Id", TextRole::Heading, 0.42f, 0.92f);
   card.PlacemarkLayer = addTextLine("LayerName", TextRole::Note, 0.08f, 0.42f);
   card.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Background::Sheet);
-  RectOf(card.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(card.CloseButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   card.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Background::Sheet);
-  RectOf(card.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
+  RectOf(card.MenuButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE), {-TOUCH_TARGET_SIZE, 0});
 }
 
 void AddMenu(SceneObject& sheet, InfoCard& card) {
   SceneObject& menu = AddRoundedPanel(sheet, "MenuButtons", Background::Glass).Object();
-  RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
+  RectOf(menu).PlaceAtAnchor({1, 1}, {180, 2 * TOUCH_TARGET_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
   auto& layout = menu.Add<ListLayout>();
-  layout.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   layout.Spacing = SCREEN_SPACING;
   card.MenuButtons = &menu;
-  card.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
-  card.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);
+  card.EditButton = &AddActionButton(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
+  card.DeleteButton =
+      &AddActionButton(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);
 }
 
 }  // namespace
 
 InfoCard& AddInfoCard(SceneObject& screen, const Ref<DialogScreenController>& dialog) {
   SceneObject& cardObject = AddRectangle(screen, "Preview");
-  RectOf(cardObject).Stretch();
+  RectOf(cardObject).FillParent();
   cardObject.SetActive(false);
   auto& card = cardObject.Add<InfoCard>();
   SceneObject& sheet = AddRoundedPanel(cardObject, "Sheet", Background::Sheet).Object();
-  RectOf(sheet).Stretch();
+  RectOf(sheet).FillParent();
   card.SheetAnimator = &sheet.Add<UIAnimator>();
   sheet.Add<SheetWidthLimiter>();
 
   SceneObject& rows = AddScrollingList(sheet, "Attributes");
   card.Rows = rows.Parent()->Get<ScrollView>();
-  RectOf(card.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
+  RectOf(card.Rows->Object()).FillParent(0, 0, 0, BAR_HEIGHT);
   card.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
   card.PlacemarkImage->SetPreserveAspect(true);
   card.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};

@@ -19,14 +19,16 @@ void MobileInfocardController::OnCreated() {
   Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
     if (!HasUnsavedChanges()) return OnAdjustmentCanceled();
-    Placement->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
+    ObjectForm->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
   });
-  Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
-  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+  ObjectForm->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
+  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
 }
 
-void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
+void MobileInfocardController::OnDisabled() {
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, false);
+}
 
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
@@ -54,9 +56,9 @@ void MobileInfocardController::Enter(State state) {
     Preview->EnableInfocard();
   else
     Preview->DisableInfocard();
-  if (state != State::Adjustment) Placement->Dispose();
+  if (state != State::Adjustment) ObjectForm->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
-  DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::Adjustment);
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::Adjustment);
   if (state == State::Exit) CloseInfocardRequested.Invoke();
 }
 
@@ -148,7 +150,7 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
   } catch (...) {
     const std::exception_ptr failure = std::current_exception();
     _log->LogException(failure);
-    Placement->Dispose();
+    ObjectForm->Dispose();
     ReportOutcome(failure, "", "InfoCard/attributes_failed");
     if (IsRecordDeleted(failure)) OnRecordDeleted();
   }
@@ -158,14 +160,15 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   const bool isBeingSaved = _existingObject && _sending.IsInProgress();
-  const PlacemarkFullPtr shownRecord = isBeingSaved ? _existingObject->WithChanges(_submittedForm) : _placemark;
+  const PlacemarkFullPtr shownRecord =
+      isBeingSaved ? _existingObject->CopyRecordWithChanges(_submittedForm) : _placemark;
   PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shownRecord, attributesInfos);
-  Placement->Enable();
-  Placement->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
+  ObjectForm->Enable();
+  ObjectForm->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
   _isFormSubmitted = false;
   if (isBeingSaved) return;
   model.FullDataViewModel = _placemark;
-  _existingObject.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  _existingObject.emplace(model, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
@@ -203,13 +206,13 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
-  const auto formContent = Placement->Content();
+  const auto formContent = ObjectForm->Content();
   return !_isRecordDeleted && !(formContent && _existingObject->Matches(*formContent));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
-  _sending.CancelPending();
+  _sending.CancelPendingSubmission();
   CanselAdjustPlacemarkRequeseted.Invoke();
   if (_isRecordDeleted) return Enter(State::Exit);
   Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
@@ -221,22 +224,22 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 // Saves the form's changes. If some of them fail, the form opens again. The next tap on "Done" sends only the changes
 // that are not saved yet.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
-  Placement->Disable();
+  ObjectForm->Disable();
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
   if (!std::exchange(_isFormSubmitted, true) && _existingObject->Matches(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
-  _sending.Send({.Begin = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
+  _sending.Send({.SendRequests = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
                  .OnStored = [this] { CloseCardIfAllIsSaved(); },
                  .ReopenForm = [this] { ShowCardAgain(); },
-                 .OnStale = [this] { ReloadLayerAndRecord(); }});
+                 .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
 // Called when all changes are saved. Closes the card, unless the user has closed, reopened or changed the form since.
 void MobileInfocardController::CloseCardIfAllIsSaved() {
   if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
-  const auto formContent = Placement->Content();
+  const auto formContent = ObjectForm->Content();
   if (_isFormSubmitted && formContent && _existingObject->Matches(*formContent)) Enter(State::Exit);
 }
 
@@ -244,7 +247,7 @@ void MobileInfocardController::CloseCardIfAllIsSaved() {
 void MobileInfocardController::ShowCardAgain() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;
-  Placement->Enable();
+  ObjectForm->Enable();
   CancelButton->Object().SetActive(true);
 }
 
@@ -279,7 +282,7 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
     const auto attributesTask = AsTask(facade.GetAttributesInfos(LayerAddress()));
     co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
-    if (isFormOpen && !attributesTask.IsFaulted()) Placement->UpdateAttributes(attributesTask.Result(), *_placemark);
+    if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->UpdateAttributes(attributesTask.Result(), *_placemark);
   }
 }
 
@@ -294,7 +297,7 @@ void MobileInfocardController::OnRecordDeleted() {
 void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
-  ReloadIfMoved(record);
+  ReloadLayerIfMoved(record);
 }
 
 // ---- deletion ----
@@ -302,7 +305,7 @@ void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& re
 void MobileInfocardController::DeletePlacemark() {
   _isDeletionRequested = true;
   Preview->DisableInfocard();
-  _sending.Send({.Begin =
+  _sending.Send({.SendRequests =
                      [this] {
                        return _sending.ReportOutcomeOf(DeleteRecordFromServer(),
                                                        "SystemMessages/placemark_deletion_success",
@@ -310,7 +313,7 @@ void MobileInfocardController::DeletePlacemark() {
                      },
                  .OnStored = [this] { Enter(State::Exit); },
                  .ReopenForm = [this] { ShowCardAgain(); },
-                 .OnStale = [this] { ReloadLayerAndRecord(); }});
+                 .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
 Routine MobileInfocardController::DeleteRecordFromServer() {
@@ -328,8 +331,8 @@ void MobileInfocardController::RemovePlacemarkFromScene() {
 void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  card.Placement = &AddPlacementScreen(root, screen);
-  card.Preview = &AddInfoCard(screen, card.Placement->Dialog);
+  card.ObjectForm = &AddPlacementScreen(root, screen);
+  card.Preview = &AddInfoCard(screen, card.ObjectForm->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

@@ -18,7 +18,7 @@ class MobileInfocardController : public Component {
   Event<const Guid& /*dataSourceId*/, const std::string& /*placemarkId*/> DeletePlacemarkEvent;
 
   Ref<InfoCard> Preview;
-  Ref<PlacemarkCreationMenuController> Placement;
+  Ref<PlacemarkCreationMenuController> ObjectForm;
   Ref<Button> CancelButton;  // closes the form
 
   // The picture and the plane detector may be null.

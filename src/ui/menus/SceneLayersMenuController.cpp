@@ -22,7 +22,7 @@ void SceneLayerButtonController::Initialize(const SceneLayerViewModel& sceneLaye
       Object(), "Colour", sceneLayer.LayerColor.empty() ? DEFAULT_LAYER_COLOUR : HexToColor(sceneLayer.LayerColor));
   colourSwatch.SetSprite(RoundedSprite(5));
   colourSwatch.IsHittable = false;
-  RectOf(colourSwatch.Object()).Place({0, 0.5f}, Vector2(COLOUR_SWATCH_SIZE));
+  RectOf(colourSwatch.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(COLOUR_SWATCH_SIZE));
   RectTransform& captionRect = RectOf(*Object().FindChild("Caption"));
   captionRect.SetOffsetMin({COLOUR_SWATCH_SIZE + SCREEN_SPACING, captionRect.OffsetMin().y});
 }
@@ -50,8 +50,8 @@ void SceneLayersMenuController::OnCreated() {
 
 // Makes the panel only as high as its content, so that the user sees more of the scene.
 void SceneLayersMenuController::OnEveryFrame() {
-  Panel->NeededHeight =
-      TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y + RectOf(*SelectAllButton->Object().Parent()).Size().y;
+  Panel->NeededHeight = TOUCH_TARGET_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y +
+                        RectOf(*SelectAllButton->Object().Parent()).Size().y;
 }
 
 bool SceneLayersMenuController::IsAllSelected() const {
@@ -93,7 +93,7 @@ void BuildSceneLayersMenu(SceneObject& root) {
   auto& menu = root.Add<SceneLayersMenuController>();
   menu.Panel = &panel;
   menu.SceneLayerButtonsContainer = &list;
-  menu.SelectAllButton = &AddAction(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
+  menu.SelectAllButton = &AddActionButton(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
   panel.CloseRequested.AddListener(&menu, &SceneLayersMenuController::PanelHiddenHandler);
 }
 

@@ -36,20 +36,20 @@ void ToolsMenuController::OnEveryFrame() {
   Grid->Columns = columnCount;
   Grid->CellSize.x = cellWidth;
   Card->SetSizeDelta({cardWidth, Card->SizeDelta().y});
-  Grid->Object().SubtreeChanged();
+  Grid->Object().MarkSubtreeChanged();
 }
 
 void BuildToolsMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   auto& menu = root.Add<ToolsMenuController>();
   const auto requestClose = [&menu] { menu.CloseMenuRequested.Invoke(); };
-  auto& outsideArea = AddImage(screen, "Beside", CLEAR);
-  RectOf(outsideArea.Object()).Stretch();
+  auto& outsideArea = AddImage(screen, "Beside", TRANSPARENT);
+  RectOf(outsideArea.Object()).FillParent();
   outsideArea.Object().Add<Button>().Clicked.AddListener(&menu, requestClose);
 
   SceneObject& card = AddCard(screen, "Panel", Background::Glass);
-  menu.Card = &RectOf(card).Place({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
-  card.Get<ListLayout>()->Inside = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE, SCREEN_SPACING};
+  menu.Card = &RectOf(card).PlaceAtAnchor({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
+  card.Get<ListLayout>()->InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_TARGET_SIZE, SCREEN_SPACING};
   AddTitle(card, Localise("Tools/Title"), Background::Glass);
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, requestClose);
   SceneObject& tiles = AddTiles(card, "Tools");

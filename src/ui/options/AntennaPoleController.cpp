@@ -47,13 +47,13 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   constexpr float FIELD_WIDTH = 120;
   auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/PoleMode"));
   SceneObject& row = AddRectangle(list, "PoleHeight");
-  RectOf(row).SetSizeDelta({0, TOUCH_SIZE + SCREEN_SPACING});
+  RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE + SCREEN_SPACING});
   auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
-  RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
+  RectOf(caption.Object()).FillParent(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
   auto& field = AddInputField(row, "Height", "0 cm");
   field.Accepts = InputField::Kind::Decimal;
   field.SelectsAllOnFocus = true;
-  RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
+  RectOf(field.Object()).PlaceAtAnchor({1, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
   auto& editor = row.Add<AntennaPoleController>();
   editor.PoleToggle = &toggle;
   editor.HeightInputField = &field;

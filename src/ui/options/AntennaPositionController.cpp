@@ -22,8 +22,8 @@ Vector3 ToEditorAxes(const Vector3& storedOffset) { return {-storedOffset.x, -st
 Vector3 ToStoredAxes(const Vector3& editorOffset) { return {-editorOffset.x, editorOffset.z, -editorOffset.y}; }
 
 std::string LengthText(float metres, MeasurementSystem system) {
-  return system == MeasurementSystem::Metric ? NumberForUser(metres * 100, "0.0") + " CM"
-                                             : NumberForUser(MeterToFeetConverter(metres), "0.0") + " '";
+  return system == MeasurementSystem::Metric ? FormatNumberForUser(metres * 100, "0.0") + " CM"
+                                             : FormatNumberForUser(MeterToFeetConverter(metres), "0.0") + " '";
 }
 
 AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
@@ -51,21 +51,21 @@ AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
 
 AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
   constexpr float BAR_THICKNESS = 6, HANDLE_SIZE = 24, ARROW_SIZE = 18, ARROWS_WIDTH = 80;
-  auto& area = AddImage(row, "Slider", CLEAR);
-  RectOf(area.Object()).Stretch(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
+  auto& area = AddImage(row, "Slider", TRANSPARENT);
+  RectOf(area.Object()).FillParent(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
   const auto addBar = [&](const char* name, Colour tint) -> RectTransform& {
     auto& bar = AddImage(area.Object(), name, tint);
     bar.SetSprite(RoundedSprite(BAR_THICKNESS / 2));
     bar.IsHittable = false;
     return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, BAR_THICKNESS});
   };
-  addBar("Track", LINE_COLOUR);
+  addBar("Track", SEPARATOR_COLOUR);
   auto& slider = area.Object().Add<AntennaSliderController>();
   slider.Bar = &addBar("Bar", colour);
   SceneObject& arrows = AddRectangle(area.Object(), "Arrows");
   RectOf(arrows).SetSizeDelta({ARROWS_WIDTH, ARROW_SIZE});
-  RectOf(AddIcon(arrows, "Left", ICON_BACK, colour).Object()).Place({0, 0.5f}, Vector2(ARROW_SIZE));
-  RectOf(AddIcon(arrows, "Right", ICON_FORWARD, colour).Object()).Place({1, 0.5f}, Vector2(ARROW_SIZE));
+  RectOf(AddIcon(arrows, "Left", ICON_BACK, colour).Object()).PlaceAtAnchor({0, 0.5f}, Vector2(ARROW_SIZE));
+  RectOf(AddIcon(arrows, "Right", ICON_FORWARD, colour).Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ARROW_SIZE));
   slider.Arrows = &arrows;
   auto& handle = AddImage(area.Object(), "Handle", colour);
   handle.SetSprite(DiscSprite());
@@ -91,7 +91,8 @@ void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
   // The direction of a drag is clear only after a short distance.
   if (!_isHorizontalDrag && glm::length(movement) < sliderRectangle.Size().y / 8) return;
   if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(movement.x) > std::abs(movement.y);
-  if (*_isHorizontalDrag) SetValue(_value + (pointer.Position.x - pointer.Previous.x) / (sliderRectangle.Size().x / 2));
+  if (*_isHorizontalDrag)
+    SetValue(_value + (pointer.Position.x - pointer.PreviousPosition.x) / (sliderRectangle.Size().x / 2));
 }
 
 void AntennaSliderController::SetValue(float relativeOffset) {
@@ -180,25 +181,26 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
   AddText(area, "Title", Localise("OptionsMenu/Antenna"), FormatOf(TextRole::Heading));
   SceneObject& placementGrid = AddRectangle(area, "Places");
   auto& gridLayout = placementGrid.Add<GridLayout>();
-  gridLayout.CellSize = {104, TOUCH_SIZE};
+  gridLayout.CellSize = {104, TOUCH_TARGET_SIZE};
   gridLayout.StretchesCells = true;
   gridLayout.Spacing = Vector2(SCREEN_SPACING);
   for (std::size_t i = 0; i < PLACEMENT_NAMES.size(); ++i) {
-    auto& button = AddAction(placementGrid, PLACEMENT_NAMES[i],
-                             Localise(std::string("OptionsMenu/") + PLACEMENT_NAMES[i]), ButtonRole::Other);
-    RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).Stretch(2, 0, 2, 0);
-    RectOf(AddIcon(button.Object(), "Tick", ICON_TICK, ACCENT_COLOUR).Object()).Place({1, 1}, Vector2(16), {-2, -2});
+    auto& button = AddActionButton(placementGrid, PLACEMENT_NAMES[i],
+                                   Localise(std::string("OptionsMenu/") + PLACEMENT_NAMES[i]), ButtonRole::Other);
+    RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).FillParent(2, 0, 2, 0);
+    RectOf(AddIcon(button.Object(), "Tick", ICON_TICK, ACCENT_COLOUR).Object())
+        .PlaceAtAnchor({1, 1}, Vector2(16), {-2, -2});
     editor.PlacementButtons[i] = &button;
   }
   editor.CoordinateSystem = &AddOffsetDiagram(area);
   for (std::size_t i = 0; i < AXIS_NAMES.size(); ++i) {
     SceneObject& row = AddRectangle(area, AXIS_NAMES[i]);
-    RectOf(row).SetSizeDelta({0, TOUCH_SIZE + 18});
+    RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE + 18});
     auto& caption =
         AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXIS_NAMES[i]), FormatOf(TextRole::Note));
-    RectOf(caption.Object()).Stretch(0, TOUCH_SIZE, VALUE_WIDTH, 0);
+    RectOf(caption.Object()).FillParent(0, TOUCH_TARGET_SIZE, VALUE_WIDTH, 0);
     auto& valueText = AddText(row, "Value", "", FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Right));
-    RectOf(valueText.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);
+    RectOf(valueText.Object()).FillParent(VALUE_WIDTH, TOUCH_TARGET_SIZE, 0, 0);
     editor.AxisSliders[i] = &AddAxisSlider(row, AXIS_COLOURS[i]);
     editor.AxisSliders[i]->ValueText = &valueText;
   }

@@ -57,11 +57,12 @@ void OptionsController::OnEveryFrame() {
   constexpr float TITLE_WIDTH = 180;
   const bool isLandscape = ScreenSize().x > ScreenSize().y;
   if (std::exchange(_isLayoutLandscape, isLandscape) == isLandscape) return;
-  const float tabsTop = isLandscape ? 0 : TOUCH_SIZE;
+  const float tabsTop = isLandscape ? 0 : TOUCH_TARGET_SIZE;
   RectOf(*Tabs.front()->Object().Parent())
-      .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -tabsTop - TOUCH_SIZE})
-      .SetOffsetMax({isLandscape ? -TOUCH_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -tabsTop});
-  for (const auto& list : RowLists) RectOf(*list->Parent()).Stretch(0, 0, 0, tabsTop + TOUCH_SIZE + SCREEN_SPACING);
+      .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -tabsTop - TOUCH_TARGET_SIZE})
+      .SetOffsetMax({isLandscape ? -TOUCH_TARGET_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -tabsTop});
+  for (const auto& list : RowLists)
+    RectOf(*list->Parent()).FillParent(0, 0, 0, tabsTop + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void OptionsController::SaveOptions() const {
@@ -182,9 +183,9 @@ void OptionsController::AddGnssRows() {
   _antennaEditor->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
                        IsGnssExternalOnly());
   _antennaEditor->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
-    const bool hadHeightOnPole = _options.HeightOnPole().has_value();
+    const bool hadHeightOnPole = _options.PhoneHeightOnPole().has_value();
     _options.AntennaPositionOffset = offset;
-    if (_options.HeightOnPole().has_value() != hadHeightOnPole) UpdateFixedHeightMode();
+    if (_options.PhoneHeightOnPole().has_value() != hadHeightOnPole) UpdateFixedHeightMode();
   });
   UpdateGnssRows();
 }
@@ -206,7 +207,7 @@ void OptionsController::UpdateGnssRows() {
 }
 
 void OptionsController::UpdateFixedHeightMode() {
-  _options.IsFixedHeightEnabled = _options.HeightOnPole().has_value();
+  _options.IsFixedHeightEnabled = _options.PhoneHeightOnPole().has_value();
   _options.IsAutoVerticalDriftAdjustmentEnabled = !_options.IsFixedHeightEnabled;
 }
 
@@ -223,7 +224,8 @@ void BuildOptionsMenu(SceneObject& root) {
   auto& controller = root.Add<OptionsController>();
   controller.Title = &AddTitle(screen, Localise("OptionsMenu/Title"));
   for (std::size_t i = 0; i < REGION_NAMES.size(); ++i) {
-    controller.Tabs[i] = &AddAction(tabs, REGION_NAMES[i], Localise(std::string("OptionsMenu/") + REGION_NAMES[i]));
+    controller.Tabs[i] =
+        &AddActionButton(tabs, REGION_NAMES[i], Localise(std::string("OptionsMenu/") + REGION_NAMES[i]));
     SceneObject& list = AddScrollingList(screen, std::string(REGION_NAMES[i]) + "List");
     list.Parent()->Add<FocusedFieldScroller>();
     list.Get<ListLayout>()->Spacing = 0;

@@ -27,7 +27,7 @@ void OptionsGnssIndicator::EnableAccuracyIndicator(AccuracyIndicator indicator) 
 OptionsGnssIndicator& AddGnssIndicator(SceneObject& row) {
   const auto addIcon = [&](const char* name, std::string_view icon, Colour colour) {
     auto& iconImage = AddIcon(row, name, icon, colour);
-    RectOf(iconImage.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
+    RectOf(iconImage.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
     iconImage.Object().SetActive(false);
     return Ref<SceneObject>(&iconImage.Object());
   };

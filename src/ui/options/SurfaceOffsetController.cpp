@@ -20,7 +20,7 @@ std::string SurfaceOffsetController::OffsetText(float metres, MeasurementSystem 
   const float offsetInUnit = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
   const float magnitude = std::abs(offsetInUnit);
   const char* pattern = magnitude < 0.001f ? "F0" : magnitude < OFFSET_THRESHOLD ? "0.00" : "00.0";
-  return NumberForUser(offsetInUnit, pattern) + std::string(UnitSymbol(system));
+  return FormatNumberForUser(offsetInUnit, pattern) + std::string(UnitSymbol(system));
 }
 
 void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager) {
@@ -79,15 +79,15 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   constexpr float SCALE_WIDTH = 80, FIELD_WIDTH = 130, BAR_WIDTH = 8;
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& tapArea = AddImage(screen, "Taps", CLEAR);
-  RectOf(tapArea.Object()).Stretch();
+  auto& tapArea = AddImage(screen, "Taps", TRANSPARENT);
+  RectOf(tapArea.Object()).FillParent();
   auto& controller = root.Add<SurfaceOffsetController>();
   controller.TapRecognizer = &tapArea.Object().Add<TapGesture>();
   controller.TapRecognizer->RequiredTaps = 2;
 
   auto& slider =
       AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, CANVAS_UNITS_PER_METRE, MAX_OFFSET);
-  RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
+  RectOf(slider.Object()).PlaceAtAnchor({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 
   SceneObject& card = AddCard(screen, "Panel", Background::Glass);
@@ -96,18 +96,18 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
       .SetPivot({0, 0})
       .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN - SCREEN_SPACING, 0})
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
-  card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
+  card.Get<ListLayout>()->InnerPadding.Top = TOUCH_TARGET_SIZE;
   card.Add<SheetWidthLimiter>();
   TextFormat titleFormat = FormatOf(TextRole::Heading, Background::Glass);
   titleFormat.Size = 16;  // so that a long word fits beside the scale
   AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(titleFormat);
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
   SceneObject& row = AddRectangle(card, "Value");
-  RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
   controller.OffsetInputField->Accepts = InputField::Kind::Decimal;
   controller.OffsetInputField->SelectsAllOnFocus = true;
-  RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
+  RectOf(controller.OffsetInputField->Object()).PlaceAtAnchor({0, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
   controller.DoubleTapResettingTip =
       &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Background::Glass)).Object();
 
@@ -115,7 +115,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   barBackground.SetSprite(RoundedSprite(BAR_WIDTH));
   barBackground.IsHittable = false;
   RectOf(barBackground.Object())
-      .Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
+      .PlaceAtAnchor({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
   auto& bar = AddImage(barBackground.Object(), "Offset", WARNING_COLOUR);
   bar.IsHittable = false;
   RectOf(bar.Object())

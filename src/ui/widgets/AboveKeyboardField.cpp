@@ -20,7 +20,7 @@ float PivotPixelY(const RectTransform& rectangle) {
   return rectangle.Object().Position().y;
 }
 
-void MoveByPixels(RectTransform& rectangle, float pixels) {
+void MoveUpByPixels(RectTransform& rectangle, float pixels) {
   const Canvas* canvas = CanvasOf(rectangle.Object());
   const float pixelsPerUnit = canvas ? canvas->ScaleFactor() : 1;
   rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2(0, pixels / pixelsPerUnit));
@@ -46,13 +46,13 @@ void AboveKeyboardField::StopReplacing() {
 Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field) {
   screenMover->SetBlockerActive(true);
   screenMover->LockOrientation(true);
-  const double deadlineSeconds = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
+  const double deadlineSeconds = CurrentClock().FrameStartedAt() + KEYBOARD_TIMEOUT_SECONDS;
   int previousHeight = 0, keyboardHeight = 0;  // in pixels; equal when the keyboard has stopped moving
   do {
     co_yield Seconds{CHECK_INTERVAL_SECONDS};
     previousHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
   } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
-           CurrentClock().FrameSeconds() < deadlineSeconds);
+           CurrentClock().FrameStartedAt() < deadlineSeconds);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
   screenMover->SetBlockerActive(false);  // unblocks the screen first, because the code below may throw
   screenMover->_replacingRoutine = {};
@@ -61,7 +61,7 @@ Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> scree
   if (static_cast<float>(keyboardHeight) > fieldTop - fieldHeight) {
     if (!screenMover->_anchoredYBeforeLift)
       screenMover->_anchoredYBeforeLift = screenMover->ScreenRect->AnchoredPosition().y;
-    MoveByPixels(*screenMover->ScreenRect, fieldHeight + static_cast<float>(keyboardHeight) - fieldTop);
+    MoveUpByPixels(*screenMover->ScreenRect, fieldHeight + static_cast<float>(keyboardHeight) - fieldTop);
     screenMover->FieldReplaced.Invoke(true);
   }
 }

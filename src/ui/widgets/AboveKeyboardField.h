@@ -37,6 +37,6 @@ class AboveKeyboardField : public Component {
 
 // Returns the height of a rectangle's pivot on the screen, in pixels.
 float PivotPixelY(const RectTransform& rectangle);
-void MoveByPixels(RectTransform& rectangle, float pixels);
+void MoveUpByPixels(RectTransform& rectangle, float pixels);
 
 }  // namespace plom

@@ -51,7 +51,7 @@ void SliderControl::OnDisabled() {
 }
 
 void SliderControl::PointerUpdated(const PointerEvent& pointer) {
-  const Vector2 valueChange = (pointer.Position - pointer.Previous) * Sensitivity;
+  const Vector2 valueChange = (pointer.Position - pointer.PreviousPosition) * Sensitivity;
   Value = std::clamp(Value + (SliderOrientation == Orientation::Vertical ? valueChange.y : valueChange.x), MinValue,
                      MaxValue);
   SliderValueChandedEvent.Invoke(Value);
@@ -129,7 +129,7 @@ AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std
   SceneObject& panel = AddRoundedPanel(parent, std::move(name), Background::Glass).Object();
   RectOf(panel).SetSizeDelta(isVertical ? VERTICAL_SLIDER_SIZE : HORIZONTAL_SLIDER_SIZE);
   SceneObject& scaleWindow = AddRectangle(panel, "Window");
-  RectOf(scaleWindow).Stretch();
+  RectOf(scaleWindow).FillParent();
   scaleWindow.Add<Mask>();
   SceneObject& scaleContainer = AddRectangle(scaleWindow, "Scales");
   auto& valueLine = AddImage(panel, "Line", ACCENT_COLOUR);

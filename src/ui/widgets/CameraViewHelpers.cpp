@@ -9,7 +9,7 @@ bool IsInCameraView(const Vector3& worldPoint) {
   const Camera* camera = Camera::Main();
   if (!camera) return false;
   const Vector3 pixel = camera->WorldToScreen(worldPoint);
-  const Vector2 positionInImage = Vector2(pixel) / camera->PixelSize();
+  const Vector2 positionInImage = Vector2(pixel) / camera->SizeInPixels();
   return positionInImage.x >= 0 && positionInImage.x <= 1 && positionInImage.y >= 0 && positionInImage.y <= 1 &&
          pixel.z >= camera->NearMetres && pixel.z <= camera->FarMetres;
 }

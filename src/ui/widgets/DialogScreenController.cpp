@@ -19,7 +19,7 @@ SceneObject& AddQuestionCard(SceneObject& shade, const char* name, std::size_t b
   list.ExpandsWidth = true;
   const ButtonRole answerRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
   for (std::size_t i = 0; i < buttonCount; ++i)
-    AddAction(container, "Button", "", i == 0 ? ButtonRole::Other : answerRole);
+    AddActionButton(container, "Button", "", i == 0 ? ButtonRole::Other : answerRole);
   return card;
 }
 
@@ -95,8 +95,8 @@ void DialogScreenController::HideDialog() {
 }
 
 DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot) {
-  auto& shade = AddImage(screenRoot, "ConfirmationDialog", SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
+  auto& shade = AddImage(screenRoot, "ConfirmationDialog", DIMMING_COLOUR);
+  RectOf(shade.Object()).FillParent();
   shade.Object().SetActive(false);
   SceneObject& verticalCard = AddQuestionCard(shade.Object(), "Vertical", COLUMN_BUTTON_COUNT, true);
   SceneObject& horizontalCard = AddQuestionCard(shade.Object(), "Horizontal", ROW_BUTTON_COUNT, false);

@@ -62,7 +62,7 @@ void DialogFieldsScaler::OnEveryFrame() {
   const float width = canvas ? RectOf(canvas->Object()).Size().x : 0;
   if (!grid || width == grid->CellSize.x) return;
   grid->CellSize.x = width;
-  Object().SubtreeChanged();
+  Object().MarkSubtreeChanged();
 }
 
 }  // namespace plom

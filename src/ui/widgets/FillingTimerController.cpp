@@ -28,7 +28,7 @@ FillingTimerController& AddCountdown(SceneObject& button, Colour colour) {
   auto& circle = AddImage(button, "Countdown", colour);
   circle.SetSprite(DiscSprite());
   circle.IsHittable = false;
-  RectOf(circle.Object()).Stretch();
+  RectOf(circle.Object()).FillParent();
   circle.Object().SetAsFirstSibling();
   auto& timer = circle.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;

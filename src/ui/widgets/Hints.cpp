@@ -29,7 +29,7 @@ void DisclaimerController::OnEveryFrame() {
 }
 
 void BuildDisclaimer(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
+  SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, DIMMING_COLOUR);
   root.Add<Button>();
   constexpr float CARD_ANCHOR_Y = 0.35f;  // low enough for the first messages above the card, even on a small phone
   RectTransform& card = RectOf(AddCard(screen, "Card"));

@@ -80,7 +80,7 @@ TexturePtr RenderIcon(std::string_view drawing) {
       const Vector2 point = (Vector2(x, y) + 0.5f) * (GRID_SIZE / ICON_PIXELS);
       float distanceToIcon = GRID_SIZE;
       for (const DrawingPiece& piece : pieces) distanceToIcon = std::min(distanceToIcon, SignedDistance(piece, point));
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceToIcon * (ICON_PIXELS / GRID_SIZE), 0.0f, 1.0f)));
+      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceToIcon * (ICON_PIXELS / GRID_SIZE), 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(image));
 }

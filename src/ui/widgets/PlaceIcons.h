@@ -6,10 +6,10 @@
 namespace plom {
 
 // Moving and rotating the scene by hand.
-inline constexpr std::string_view ICON_ADJUST =
+inline constexpr std::string_view ICON_ADJUST_SCENE =
     "8 17 12 21 16 17, 8 7 12 3 16 7, 7 8 3 12 7 16, 17 8 21 12 17 16, . 12 12 2.5";
 // The user's position.
-inline constexpr std::string_view ICON_MY_PLACE =
+inline constexpr std::string_view ICON_USER_POSITION =
     "o 12 12 6, . 12 12 2, 12 21 12 18, 12 6 12 3, 3 12 6 12, 18 12 21 12";
 // The position that the receiver has measured. The icon is an antenna.
 inline constexpr std::string_view ICON_FIX =

@@ -12,7 +12,7 @@ void PlacemarkMobileClicker::OnInputClicked() const {
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);
 }
 
-void ListenForTaps(SceneObject& root) {
+void SelectTappedPlacemarks(SceneObject& root) {
   auto& tapGesture = root.GetOrAdd<TapGesture>();
   tapGesture.Tapped.AddListener(&tapGesture, [&tapGesture](const PointerEvent&, int) {
     const SceneObject* tappedObject = tapGesture.Target().Get();

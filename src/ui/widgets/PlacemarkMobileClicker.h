@@ -14,6 +14,6 @@ class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProv
 };
 
 // From now on, a tap on an object below the root selects the placemark or model that the object belongs to.
-void ListenForTaps(SceneObject& root);
+void SelectTappedPlacemarks(SceneObject& root);
 
 }  // namespace plom

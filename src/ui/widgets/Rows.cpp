@@ -16,11 +16,11 @@ SceneObject& AddSwitchImage(SceneObject& parent, const char* name, Colour colour
   auto& track = AddImage(parent, name, colour);
   track.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
   track.IsHittable = false;
-  RectOf(track.Object()).Stretch();
+  RectOf(track.Object()).FillParent();
   auto& knob = AddImage(track.Object(), "Knob", WHITE);
   knob.SetSprite(DiscSprite());
   knob.IsHittable = false;
-  RectOf(knob.Object()).Place({knobAnchorX, 0.5f}, Vector2(SWITCH_HEIGHT - 6), {(1 - 2 * knobAnchorX) * 3, 0});
+  RectOf(knob.Object()).PlaceAtAnchor({knobAnchorX, 0.5f}, Vector2(SWITCH_HEIGHT - 6), {(1 - 2 * knobAnchorX) * 3, 0});
   return track.Object();
 }
 
@@ -29,20 +29,20 @@ constexpr float ROW_MARGIN = 4;  // above and below the text
 // Adds a row with a caption, a line below it, and free space at the right.
 SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float spaceAtRight) {
   auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
-  RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
-  auto& underline = AddImage(row.Object(), "Underline", LINE_COLOUR);
+  RectOf(row.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& underline = AddImage(row.Object(), "Underline", SEPARATOR_COLOUR);
   underline.IsHittable = false;
   RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   auto& text = AddText(row.Object(), "Caption", std::move(caption), FormatOf(TextRole::Body));
-  RectOf(text.Object()).Stretch(0, ROW_MARGIN, spaceAtRight, ROW_MARGIN);
+  RectOf(text.Object()).FillParent(0, ROW_MARGIN, spaceAtRight, ROW_MARGIN);
   row.Object().Add<TextRowLayout>().Text = &text;
   return row.Object();
 }
 
 DialogField& AddDialogRow(SceneObject& content) {
-  SceneObject& row = AddAction(content, "Choice", "", ButtonRole::Other).Object();
+  SceneObject& row = AddActionButton(content, "Choice", "", ButtonRole::Other).Object();
   RectOf(row.GetInChildren<TextGraphic>(true)->Object())
-      .Stretch(CHECKMARK_SPACE, ROW_MARGIN, CHECKMARK_SPACE, ROW_MARGIN);
+      .FillParent(CHECKMARK_SPACE, ROW_MARGIN, CHECKMARK_SPACE, ROW_MARGIN);
   return row.Add<DialogField>();
 }
 
@@ -62,7 +62,7 @@ void ToggleSwitcher::OnEveryFrame() {
 Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
   SceneObject& row = AddRow(list, std::move(name), std::move(caption), SWITCH_WIDTH + SCREEN_SPACING);
   SceneObject& switchArea = AddRectangle(row, "Switch");
-  RectOf(switchArea).Place({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
+  RectOf(switchArea).PlaceAtAnchor({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
   auto& toggle = row.Add<Toggle>();
   toggle.DisabledColour = WHITE;  // the toggle keeps its colour, because SetRowActive fades the whole row
   auto& switcher = row.Add<ToggleSwitcher>();
@@ -75,8 +75,8 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog) {
   SceneObject& row = AddRow(list, std::move(name), std::move(caption), ICON_SIZE);
-  constexpr float CHOICE_TEXT_HEIGHT = TOUCH_SIZE / 2 - 3;
-  RectOf(*row.FindChild("Caption")).Stretch(0, CHOICE_TEXT_HEIGHT, ICON_SIZE, ROW_MARGIN);
+  constexpr float CHOICE_TEXT_HEIGHT = TOUCH_TARGET_SIZE / 2 - 3;
+  RectOf(*row.FindChild("Caption")).FillParent(0, CHOICE_TEXT_HEIGHT, ICON_SIZE, ROW_MARGIN);
   TextFormat format = FormatOf(TextRole::Note);
   format.Tint = ACCENT_COLOUR;
   format.Wrap = false;
@@ -86,7 +86,7 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
       .SetAnchors({0, 0}, {1, 0})
       .SetOffsetMin({0, ROW_MARGIN})
       .SetOffsetMax({-ICON_SIZE, CHOICE_TEXT_HEIGHT});
-  RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
+  RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE));
   row.Add<Button>().DisabledColour = WHITE;
   row.SetActive(false);  // delays OnCreated until the fields of OptionWithDialog are set
   auto& option = row.Add<OptionWithDialog>();
@@ -103,7 +103,7 @@ void MarkAsSelected(SceneObject& row) {
   format.Style = FontStyle::Bold;
   text->SetFormat(format);
   auto& tick = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
-  RectOf(tick.Object()).Place({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
+  RectOf(tick.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
 }
 
 void SetRowActive(SceneObject& row, bool isActive) {
@@ -113,8 +113,8 @@ void SetRowActive(SceneObject& row, bool isActive) {
 }
 
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
-  auto& shade = AddImage(screenRoot, "Dialog", SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
+  auto& shade = AddImage(screenRoot, "Dialog", DIMMING_COLOUR);
+  RectOf(shade.Object()).FillParent();
   shade.Object().SetActive(false);
   SceneObject& content = AddScrollingCard(shade.Object(), "Window");
   shade.Object().FindChild("Window")->Add<TapGesture>();  // taps between the choices must not close the dialog
@@ -139,15 +139,15 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background 
   SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
   SceneObject& content = AddScrollingList(card, "List");
-  RectOf(*content.Parent()).Stretch();
-  content.Get<ListLayout>()->Inside.Top = SCREEN_MARGIN;
+  RectOf(*content.Parent()).FillParent();
+  content.Get<ListLayout>()->InnerPadding.Top = SCREEN_MARGIN;
   card.Add<ContentHeightFitter>().Content = &RectOf(content);
   return content;
 }
 
 // Hides the footer while the user types if the sheet above the keyboard is too low for it, as in landscape.
 void FocusedFieldScroller::ShowFooterIfItFits(bool isTyping) const {
-  constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_SIZE;
+  constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_TARGET_SIZE;
   SceneObject& sheet = *Object().Parent();
   SceneObject* footer = sheet.FindChild("Footer");
   const bool isVisible = !isTyping || RectOf(sheet).Size().y > MIN_HEIGHT_WITH_FOOTER;
@@ -204,13 +204,13 @@ void SheetPanel::OnEveryFrame() {
 }
 
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title) {
-  auto& areaBehindSheet = AddImage(screenRoot, "Beside", CLEAR);
-  RectOf(areaBehindSheet.Object()).Stretch();
+  auto& areaBehindSheet = AddImage(screenRoot, "Beside", TRANSPARENT);
+  RectOf(areaBehindSheet.Object()).FillParent();
   areaBehindSheet.Object().SetAsFirstSibling();
   SceneObject& sheet = AddRoundedPanel(screen, std::move(name), Background::Sheet).Object();
-  RectOf(sheet).Stretch();
-  auto& flickArea = AddImage(sheet, "Handle", CLEAR);
-  RectOf(flickArea.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(sheet).FillParent();
+  auto& flickArea = AddImage(sheet, "Handle", TRANSPARENT);
+  RectOf(flickArea.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& panel = sheet.Add<SheetPanel>();
   sheet.Add<SheetWidthLimiter>();
   AddTitle(sheet, std::move(title));

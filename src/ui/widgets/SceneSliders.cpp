@@ -20,7 +20,7 @@ void SliderController::ResetValue() {
 void SliderController::ChangeSliderState(bool state) { Slider->Object().SetActive(state); }
 
 void SliderController::PointerUpdated(const PointerEvent& event) {
-  const Vector2 valueChange = (event.Position - event.Previous) * Sensitivity;
+  const Vector2 valueChange = (event.Position - event.PreviousPosition) * Sensitivity;
   _value = std::clamp(_value + (IsDraggedHorizontally ? valueChange.x : valueChange.y), 0.0f, 1.0f);
   Slider->SetValue(_value);
 }

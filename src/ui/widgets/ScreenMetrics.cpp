@@ -58,7 +58,7 @@ float RectTransformFitter::CanvasScalerResolutionProportion() const {
 }
 
 float RectTransformFitter::AnchorFitter(float contentHeight, float minimum, float maximum) const {
-  return std::clamp(contentHeight / _canvas->UnitSize().y, minimum, maximum);
+  return std::clamp(contentHeight / _canvas->SizeInUnits().y, minimum, maximum);
 }
 
 }  // namespace plom

@@ -12,7 +12,7 @@ namespace {
 
 constexpr float MIN_SCREEN_WIDTH = 320;  // in canvas units; on a narrower screen, the units are smaller
 constexpr float CARD_WIDTH = 304;
-constexpr float FOOTER_HEIGHT = TOUCH_SIZE + 2 * SCREEN_SPACING;
+constexpr float FOOTER_HEIGHT = TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING;
 
 Colour TextColourOn(Background background) { return background == Background::Sheet ? TEXT_COLOUR : WHITE; }
 
@@ -40,9 +40,9 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) 
   auto& canvas = root.Add<Canvas>();
   canvas.Order = static_cast<int>(layer);
   UseScreenUnits(canvas);
-  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
+  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).FillParent();
   SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
+  RectOf(screen).FillParent();
   auto& safeArea = root.Add<CanvasSafeArea>();
   safeArea.SafeAreaRect = &RectOf(screen);
   if (background.A > 0) safeArea.MaximumWidth = MAX_SHEET_WIDTH;
@@ -55,15 +55,15 @@ TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background backgroun
   RectOf(title.Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({SCREEN_MARGIN, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE, 0});
+      .SetOffsetMin({SCREEN_MARGIN, -TOUCH_TARGET_SIZE})
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
   return title;
 }
 
 Button& AddCloseButton(SceneObject& parent, Background background) {
   auto& button = AddIconButton(parent, "Close", ICON_CLOSE, background);
   button.Object().Add<LayoutElement>().IsIgnored = true;
-  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
   return button;
 }
 
@@ -83,7 +83,7 @@ SceneObject& AddCard(SceneObject& screen, std::string name, Background backgroun
   SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
   auto& list = card.Add<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
+  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
   list.Spacing = SCREEN_SPACING;
   card.Add<ContentFitter>();
   return card;
@@ -91,11 +91,11 @@ SceneObject& AddCard(SceneObject& screen, std::string name, Background backgroun
 
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter) {
   auto& view = AddScrollView(sheet, std::move(name));
-  RectOf(view.Object()).Stretch(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_SIZE);
-  view.Object().Get<ImageGraphic>()->SetTint(CLEAR);
+  RectOf(view.Object()).FillParent(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_TARGET_SIZE);
+  view.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   SceneObject& content = view.Content->Object();
   auto& list = *content.Get<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
   list.Spacing = SCREEN_SPACING;
   return content;
 }
@@ -108,12 +108,13 @@ SceneObject& AddFooter(SceneObject& sheet) {
   auto& buttonRow = footer.Add<ListLayout>();
   buttonRow.IsVertical = false;
   buttonRow.ExpandsWidth = true;
-  buttonRow.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  buttonRow.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
   buttonRow.Spacing = SCREEN_SPACING;
   return footer;
 }
 
-Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Background background) {
+Button& AddActionButton(SceneObject& parent, std::string name, std::string caption, ButtonRole role,
+                        Background background) {
   auto& button = AddButton(parent, std::move(name), std::move(caption));
   if (role != ButtonRole::Other) button.Object().Add<TapGuard>();
   if (role == ButtonRole::Main) return button;
@@ -127,12 +128,12 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
 
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background) {
   const bool hasOwnGlass = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
-  auto& panel = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
+  auto& panel = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : TRANSPARENT);
   if (hasOwnGlass) panel.SetSprite(DiscSprite());
-  RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+  RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
   auto& image = AddIcon(panel.Object(), "Icon", icon, TextColourOn(background));
   auto& button = panel.Object().Add<Button>();
-  button.Target = &image;
+  button.TintedGraphic = &image;
   return button;
 }
 

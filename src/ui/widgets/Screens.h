@@ -25,15 +25,15 @@ enum class ScreenLayer {
   Notifications = 200
 };
 
-// Sizes in canvas units. Everything that the user can tap is at least TOUCH_SIZE wide and high.
+// Sizes in canvas units. Everything that the user can tap is at least TOUCH_TARGET_SIZE wide and high.
 inline constexpr float SCREEN_MARGIN = 16, SCREEN_SPACING = 8, CORNER_RADIUS = 12, ICON_SIZE = 28;
 
 inline constexpr Colour SHEET_COLOUR = WHITE;
-inline constexpr Colour LINE_COLOUR{0.85f, 0.88f, 0.91f, 1};  // between rows
+inline constexpr Colour SEPARATOR_COLOUR{0.85f, 0.88f, 0.91f, 1};  // between rows
 inline constexpr Colour GLASS_COLOUR{0.08f, 0.1f, 0.13f, 0.86f};
 inline constexpr Colour GLASS_FIELD_COLOUR{1, 1, 1, 0.16f};
 inline constexpr Colour GLASS_HINT_COLOUR{0.76f, 0.81f, 0.86f, 1};
-inline constexpr Colour SHADE_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
+inline constexpr Colour DIMMING_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
 inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f, 0.58f, 0.1f, 1},
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
 // For texts and icons on glass. Filled areas use WARNING_COLOUR.
@@ -46,7 +46,7 @@ TextFormat FormatOf(TextRole role, Background background = Background::Sheet,
 
 // Adds a canvas to the root of a screen's template, and a background for the whole display, unless it is transparent.
 // Returns a new child "Screen", which is the area without notches and system bars.
-SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = CLEAR);
+SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = TRANSPARENT);
 // Gives a full-screen canvas the same canvas units as all screens. AddScreen() calls this function itself.
 void UseScreenUnits(Canvas& canvas);
 
@@ -65,8 +65,8 @@ void CloseScreen(const Ref<Controller>& controller) {
   if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
 }
 
-// Adds a title at the top of a sheet, and leaves space for the close button. The title and the button are TOUCH_SIZE
-// high.
+// Adds a title at the top of a sheet, and leaves space for the close button. The title and the button are
+// TOUCH_TARGET_SIZE high.
 TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background = Background::Sheet);
 // Adds a cross named "Close" in the upper right corner. The parent's layout does not move it.
 Button& AddCloseButton(SceneObject& parent, Background background = Background::Sheet);
@@ -85,8 +85,8 @@ void ScrollToTop(SceneObject& content);
 SceneObject& AddFooter(SceneObject& sheet);
 
 enum class ButtonRole { Main, Other, Danger };
-Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
-                  Background background = Background::Sheet);
+Button& AddActionButton(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
+                        Background background = Background::Sheet);
 // Adds a square button with an icon. With Background::Glass, the button has a dark disc, unless it is on a panel.
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);

@@ -29,7 +29,7 @@ Routine InfoRowController::ResizeTexts(Ref<InfoRowController> row) {
   valueRect.SetAnchoredPosition({textWidth, valueRect.AnchoredPosition().y});
 }
 
-bool Hyperlink::Opens(std::string_view text) {
+bool Hyperlink::IsWebAddress(std::string_view text) {
   const std::string lowerCaseText = ToLowerInvariant(text);
   return lowerCaseText.starts_with("http://") || lowerCaseText.starts_with("https://");
 }
@@ -44,7 +44,7 @@ void Hyperlink::OnFirstFrame() {
 
 void Hyperlink::OnClick() {
   const std::string& text = _text->Text();
-  if (Opens(text))
+  if (IsWebAddress(text))
     CurrentPhone().System->OpenBrowser(Replace(text, " ", "%20"));
   else
     WriteLog(LogKind::Warning, Format("Text {0} is not a hyperlink", ToLowerInvariant(text)));

@@ -26,7 +26,7 @@ class InfoRowController : public Component {
 // A text that may be a web address. If it is one, a click on it opens the address in the browser.
 class Hyperlink : public Component {
  public:
-  static bool Opens(std::string_view text);  // true for web addresses
+  static bool IsWebAddress(std::string_view text);
   void OnFirstFrame() override;
   void OnClick();
 

@@ -26,7 +26,7 @@ void SwipeUpScreen::OnCreated() {
   for (const AnimationScenario& scenario : Scenarios)
     for (const SwipeAnimationEntity& animation : scenario.Animations()) _animationPlayer->AddClip(animation.Clip);
   _flickGesture = &Object().GetOrAdd<FlickGesture>();
-  _flickGesture->Allowed = FlickGesture::Direction::Vertical;
+  _flickGesture->AllowedDirection = FlickGesture::Direction::Vertical;
   SetMinFlickDistance(MIN_FLICK_DISTANCE);
   SetMaxFlickTime(MAX_FLICK_TIME);
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { HandleFlick(pixels); });
@@ -46,7 +46,7 @@ void SwipeUpScreen::OnFirstFrame() {
 }
 
 void SwipeUpScreen::SetMinFlickDistance(float centimetres) {
-  if (_flickGesture) _flickGesture->MinimumMillimetres = 10 * centimetres;
+  if (_flickGesture) _flickGesture->MinimumMoveMillimetres = 10 * centimetres;
 }
 
 void SwipeUpScreen::SetMaxFlickTime(float seconds) {

@@ -5,8 +5,8 @@ namespace plom {
 void SwipeEventHandler::OnCreated() {
   ResetSwipeStates();
   _flickGesture = &Object().GetOrAdd<FlickGesture>();
-  _flickGesture->Allowed = GestureDirection;
-  _flickGesture->MinimumMillimetres = 10 * SwipeCapInCentimeters;
+  _flickGesture->AllowedDirection = GestureDirection;
+  _flickGesture->MinimumMoveMillimetres = 10 * SwipeCapInCentimeters;
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { HandleFlick(pixels); });
 }
 

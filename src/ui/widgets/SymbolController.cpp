@@ -39,7 +39,7 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
 void BuildSymbol(AbstractSymbolController& symbol) {
   const auto addHiddenIcon = [&](const char* name, std::string_view drawing) {
     auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
-    RectOf(image.Object()).Stretch();
+    RectOf(image.Object()).FillParent();
     image.Object().SetActive(false);
     return &image;
   };

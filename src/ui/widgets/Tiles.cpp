@@ -10,7 +10,7 @@ SceneObject& AddTiles(SceneObject& parent, std::string name) {
   grid.CellSize = TILE_SIZE;
   grid.StretchesCells = true;
   grid.Spacing = Vector2(SCREEN_SPACING);
-  grid.Inside = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
+  grid.InnerPadding = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
   return tiles;
 }
 
@@ -21,7 +21,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   auto& tile = AddImage(tiles, std::move(name), isOnSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
   tile.SetSprite(RoundedSprite(CORNER_RADIUS));
   auto& image = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
-  RectOf(image.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
+  RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
   format.Size = 13;  // small enough for one long word
   format.Tint = isOnSheet ? TEXT_COLOUR : WHITE;

@@ -31,8 +31,8 @@ TEST(ApplicationOptions, IgnoresImpossiblePoleHeights) {
            {0, 0.1f, {}}, {0.02f, -0.5f, {}}, {0.5f, 0.4f, {}}, {1.8f, 0.1f, 1.7f}}) {
     options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = poleHeight};
     options.AntennaPositionOffset.emplace().Offset.y = antennaOffset;
-    EXPECT_EQ(options.HeightOnPole().has_value(), phoneHeight.has_value()) << poleHeight;
-    EXPECT_NEAR(options.HeightOnPole().value_or(0), phoneHeight.value_or(0), 1e-5f);
+    EXPECT_EQ(options.PhoneHeightOnPole().has_value(), phoneHeight.has_value()) << poleHeight;
+    EXPECT_NEAR(options.PhoneHeightOnPole().value_or(0), phoneHeight.value_or(0), 1e-5f);
   }
 }
 
@@ -107,12 +107,12 @@ TEST(Placemark, ObjectTypeOverridesGeometryType) {
     EXPECT_EQ(foundKind, kind) << json;
   }
 
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const auto wrongGeometry = FromJson<PlacemarkBaseDataViewModel>(cases[0].Json);
   EXPECT_TRUE(wrongGeometry.GetLineGeometry().empty());
   EXPECT_THROW(wrongGeometry.GetPointGeometry(), std::invalid_argument);
   EXPECT_THROW(FromJson<PlacemarkBaseDataViewModel>(cases[5].Json).GetPoligonGeometries(), std::invalid_argument);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(Placemark, MissingTextAndAltitudeHaveFallbacks) {
@@ -230,12 +230,12 @@ TEST(Search, RejectsNullNumbersButAllowsMissingOnes) {
 }
 
 TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const auto company = FromJson<CompanyViewModel>(R"({"InspectionForms":[
       {"Name":"good","Fields":[{"type":"photo","Id":"f1","IsRequired":true},{"type":"ButtonsGroup","Options":["a"],"GroupType":1}]},
       {"Name":"strange","Fields":[{"type":"Text"}]}],
       "CustomMapTilesProviders":{"01234567-89ab-cdef-0123-456789abcdef":"Own map"},"DataCollectionMinAccuracy":0.5})");
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
   ASSERT_EQ(company.InspectionForms.size(), 1u);
   const auto& fields = company.InspectionForms[0].Fields;
   EXPECT_TRUE(dynamic_cast<PhotoField&>(*fields.at(0)).IsRequired);

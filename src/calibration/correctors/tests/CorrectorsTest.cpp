@@ -213,8 +213,8 @@ TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
 }
 
 TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
-  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
-  const auto surfaces = Ref<FoundSurfaces>(&Owner->Object().Add<FoundSurfaces>());
+  const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
+  const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   ArHeightCorrector corrector(&*surfaces, &*Location, &*scene);
   std::vector<float> correctedHeights;
   const auto subscription =
@@ -248,8 +248,8 @@ TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
 }
 
 TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
-  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
-  const auto surfaces = Ref<FoundSurfaces>(&Owner->Object().Add<FoundSurfaces>());
+  const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
+  const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   ArHeightCorrector corrector(&*surfaces, &*Location, &*scene);
   constexpr float NARROW_FLOOR = 1, WIDE_FLOOR = 100;  // metres
   const struct {
@@ -283,8 +283,8 @@ TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
 
 // The user unlocks the phone in a trench. Tracking has a new origin, and has to find the street again.
 TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
-  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
-  const auto surfaces = Ref<FoundSurfaces>(&Owner->Object().Add<FoundSurfaces>());
+  const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
+  const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   ArHeightCorrector corrector(&*surfaces, &*Location, &*scene);
   corrector.Correct();
   corrector.Reset();
@@ -307,7 +307,7 @@ TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
 
 // The user has climbed into a trench since the calibration. With a new origin, the trench's floor counts as the ground.
 TEST_F(CorrectorsTest, TrenchFloorIsGroundAfterNewOrigin) {
-  const auto surfaces = Ref<FoundSurfaces>(&Owner->Object().Add<FoundSurfaces>());
+  const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   const auto correctors =
       CorrectorsOrchestratorFactory::Create(&*Gnss, PoseHistory, Antenna, &*Location, &*Scene, &*Time, &*surfaces);
   Location->SetUserHeight(0);
@@ -315,7 +315,7 @@ TEST_F(CorrectorsTest, TrenchFloorIsGroundAfterNewOrigin) {
   surfaces->FloorHeight = -1.2f;
   surfaces->FloorRadius = 1;
   const auto& tracking = SingletonOf<TrackingWatch>();
-  correctors->Calibrated();
+  correctors->OnCalibrated();
   for (const auto& [trackingEvent, expectedHeight] :
        {std::pair(&tracking.RelocalisationFailed, 0.3f), {&tracking.OriginChanged, 1.5f}}) {
     trackingEvent->Invoke();
@@ -326,8 +326,8 @@ TEST_F(CorrectorsTest, TrenchFloorIsGroundAfterNewOrigin) {
 // The camera suddenly moves sideways: tracking corrects its map, or the user jumps. This must not rotate the scene.
 TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   constexpr double FRAME_SECONDS = 1.0 / 15;
-  const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, PoseHistory, Antenna, &*Location, &*Scene,
-                                                                &*Time, &Owner->Object().GetOrAdd<FoundSurfaces>());
+  const auto correctors = CorrectorsOrchestratorFactory::Create(
+      &*Gnss, PoseHistory, Antenna, &*Location, &*Scene, &*Time, &RoutineHost->Object().GetOrAdd<FoundSurfaces>());
   int correctionCount = 0;
   const auto subscription =
       correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++correctionCount; });
@@ -340,7 +340,7 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
     correctionCount = 0;
     BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 60\n" + walk + "gnss \"Rover\" 0.01 0.3 1\n");
     Rig.Wait(7, FRAME_SECONDS);
-    if (walk == straightWalk) CameraObject->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
+    if (walk == straightWalk) CameraObject->Get<Tracking>()->Ar->JumpBy({0.3f, 0, 0.3f});
     for (double seconds = 9; seconds > 0; seconds -= FRAME_SECONDS) {
       Rig.RunFrames(1, FRAME_SECONDS);
       ASSERT_LT(std::abs(HeadingError()), 1);
@@ -350,8 +350,8 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
 }
 
 TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPoleIsRemoved) {
-  const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
-  const auto surfaces = Ref<FoundSurfaces>(&Owner->Object().Add<FoundSurfaces>());
+  const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
+  const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   Gnss->Mode = GnssMode::Internal;
   const auto correctors =
       CorrectorsOrchestratorFactory::Create(&*Gnss, PoseHistory, Antenna, &*Location, &*scene, &*Time, &*surfaces);
@@ -385,8 +385,8 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
     Gnss->Mode = GnssMode::ExternalOnly;
     Gnss->Status = GnssStatus::ConnectedExternal;
     Location->SetUserHeight(1);
-    const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, PoseHistory, Antenna, &*Location, &*Scene,
-                                                                  &*Time, &Owner->Object().GetOrAdd<FoundSurfaces>());
+    const auto correctors = CorrectorsOrchestratorFactory::Create(
+        &*Gnss, PoseHistory, Antenna, &*Location, &*Scene, &*Time, &RoutineHost->Object().GetOrAdd<FoundSurfaces>());
     CorrectionCounts counts;
     const std::vector<Subscription> subscriptions{
         correctors->OnPositionCorrected.Subscribe([&] { ++counts.Position; }),
@@ -438,8 +438,8 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
 
 // A receiver that does not move may report its position only once. The next correction must use this fix.
 TEST_F(CorrectorsTest, UsesEachFixOnce) {
-  const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, PoseHistory, Antenna, &*Location, &*Scene,
-                                                                &*Time, &Owner->Object().GetOrAdd<FoundSurfaces>());
+  const auto correctors = CorrectorsOrchestratorFactory::Create(
+      &*Gnss, PoseHistory, Antenna, &*Location, &*Scene, &*Time, &RoutineHost->Object().GetOrAdd<FoundSurfaces>());
   correctors->Start();
   correctors->Resume();
   const auto isCorrectedByFix = [&](double metres) {

@@ -48,14 +48,14 @@ struct Site : Component, ISpatialIntersectionDetector {
 
 class MeasuredGroundTest : public WalkTest {
  protected:
-  MeasuredGroundTest() : Surroundings(&Owner->Object().Add<Site>()) { StartOnStreet({}); }
+  MeasuredGroundTest() : Surroundings(&RoutineHost->Object().Add<Site>()) { StartOnStreet({}); }
 
   // Begins with a walk on the open street, where the scene's height is right.
   void StartOnStreet(std::vector<Block> blocks) {
     Surroundings->Blocks = std::move(blocks);
     SetSceneGround(Surroundings->StreetHeight);
     Corrector.emplace(&*Surroundings, &*Location, &*Scene);
-    Corrector->Calibrated();
+    Corrector->OnCalibrated();
     MeasureAt({-9, -3});
     WalkTo({-6, -3});
   }
@@ -68,7 +68,7 @@ class MeasuredGroundTest : public WalkTest {
     const auto height = Corrector->MeasureHeight();
     const float phoneHeight = height && height->IsPlausible() ? height->AboveGround : DEFAULT_PHONE_HEIGHT;
     SetSceneGround(CameraObject->Position().y - phoneHeight);
-    Corrector->Calibrated();
+    Corrector->OnCalibrated();
   }
   void MeasureAt(const Waypoint& waypoint) {
     CameraObject->SetPosition({waypoint.East, 0, waypoint.North});
@@ -268,7 +268,7 @@ TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
     StartOnStreet(trench);
     Surroundings->VisibleRange = 3;
     Corrector->Reset();
-    if (isCalibrated) Corrector->Calibrated();
+    if (isCalibrated) Corrector->OnCalibrated();
     MeasureAt({-4.1f, -3});  // where three surfaces are found
     WalkTo({3, 0});
     EXPECT_NEAR(GroundHeight, isCalibrated ? 0 : -1.2f, 0.01f);

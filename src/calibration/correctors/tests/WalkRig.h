@@ -35,7 +35,7 @@ struct Receiver : Component, IGnssManager {
   GnssStatus Status = GnssStatus::ConnectedExternal;
 
   GnssData ReadGnss() override {
-    const auto newestSample = Model ? Model->Newest() : std::nullopt;
+    const auto newestSample = Model ? Model->NewestMeasurement() : std::nullopt;
     return newestSample ? FixAt(newestSample->Location, newestSample->Time, Model->NoiseMetres()) : Fix;
   }
   static GnssData FixAt(const GeoCoordinate& place, UtcTime time, double accuracy = 0.02) {
@@ -73,14 +73,14 @@ class WalkTest : public PlomTest {
     CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject::Create("Tracking")->Add<TrackingWatch>();
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
-    Time = &Owner->Object().Add<TestNtpProvider>();
-    Gnss = &Owner->Object().Add<Receiver>();
+    Time = &RoutineHost->Object().Add<TestNtpProvider>();
+    Gnss = &RoutineHost->Object().Add<Receiver>();
     Session->SetProperty("ActiveCompany", std::make_shared<const CompanyViewModel>());
     Scene = &BuildScene();
     PoseBuffer = std::make_shared<UserPositionAndRotationBuffer>(&*Time);
     PoseBuffer->StartBuffering();
     PoseHistory = std::make_shared<TimeMachine>(PoseBuffer);
-    Owner->Object().Add<PhoneLocator>().Init(&*Time, PoseHistory, Antenna);
+    RoutineHost->Object().Add<PhoneLocator>().Init(&*Time, PoseHistory, Antenna);
   }
 
   // Starts a walk by a scenario, which has the site, the path, and the errors of tracking and receiver. At first, the
@@ -88,15 +88,15 @@ class WalkTest : public PlomTest {
   void BeginWalk(std::string_view scenario) {
     const TemporaryFolder folder;
     const Scenario parsedScenario(folder.Write("walk.scenario", scenario));
-    Phone.Permissions->Granted = {"CAMERA"};
+    Phone.Permissions->GrantedPermissions = {"CAMERA"};
     Walk = std::make_shared<SimulatedWalk>(parsedScenario);
-    if (const FileLine* receiverLine = parsedScenario.Line("gnss"))
+    if (const FileLine* receiverLine = parsedScenario.FindLastLine("gnss"))
       Gnss->Model.emplace(Walk, parsedScenario, "gnss", SensorModel::ReadTraits(*receiverLine, 1));
     auto& tracking = CameraObject->GetOrAdd<Tracking>();
     tracking.Ar = std::make_unique<SimulatedAr>(Walk, Phone.Permissions, parsedScenario);
     tracking.Ar->Start();
     Rig.RunFrames(2);
-    Location->UpdateOriginLocation(Walk->Site().IgnoreAltitude());
+    Location->UpdateOriginLocation(Walk->SiteOrigin().IgnoreAltitude());
     const Vector3 originInWorld = WorldPositionOf(Vector3(0));
     Scene->RotateSceneRootAround(Vector3(0), UP, TrueSceneHeading() - Scene->GetSceneRootRotation());
     Scene->SetSceneRootHorizontalPosition(originInWorld);
@@ -105,12 +105,12 @@ class WalkTest : public PlomTest {
   // Returns the world position at which the camera sees a point of the site. The point is in metres to the east, up and
   // north of the site's origin.
   Vector3 WorldPositionOf(const Vector3& place) const {
-    const TruePose truePose = Walk->Now();
+    const TruePose truePose = Walk->CurrentPose();
     return CameraObject->Position() +
            CameraObject->Rotation() * (glm::inverse(truePose.Rotation()) * (place - truePose.Position));
   }
   // The correct yaw of the scene's root.
-  float TrueSceneHeading() const { return CameraObject->Euler().y - Walk->Now().HeadingDegrees; }
+  float TrueSceneHeading() const { return CameraObject->Euler().y - Walk->CurrentPose().HeadingDegrees; }
   float HeadingError() const { return std::remainder(Scene->GetSceneRootRotation() - TrueSceneHeading(), 360.0f); }
 
   Ref<SceneObject> CameraObject;

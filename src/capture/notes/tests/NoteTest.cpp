@@ -52,7 +52,7 @@ class NoteTest : public OrganisationTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     camera->SetEuler({0, 90, 0});
-    SceneObject& scene = Owner->Object();
+    SceneObject& scene = RoutineHost->Object();
     scene.Add<DisplayOrientation>();
     scene.Add<TrackingWatch>();
     Notifications = &scene.Add<TestNotificationManager>();
@@ -64,8 +64,8 @@ class NoteTest : public OrganisationTest {
   }
   void OpenNote() {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
-    Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
-    Note->Init(&Owner->Object().GetOrAdd<Cursor>());
+    Note->ReportingFinished.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
+    Note->Init(&RoutineHost->Object().GetOrAdd<Cursor>());
     ASSERT_TRUE(WaitForState(CapturingPhoto));
   }
   bool WaitForState(ReportState state, double seconds = 5) {
@@ -147,12 +147,12 @@ class NoteTest : public OrganisationTest {
 };
 
 TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
-  EXPECT_TRUE(Phone.Screen->IsLocked);
+  EXPECT_TRUE(Phone.Screen->IsOrientationLocked);
   TakePhoto();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();  // replaces the first photo
-  EXPECT_FALSE(Phone.Screen->IsLocked);
+  EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
   Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
   RecordVoice(2.5);
   Note->StopButtonPressed();
@@ -174,14 +174,14 @@ TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
   EXPECT_THAT(received[1], HasSubstr("NotesAudio"));
   EXPECT_THAT(received[1], HasSubstr("audio/vnd.wave"));
   const JsonDocument note(received[2]);
-  const auto fieldText = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+  const auto fieldText = [&](const char* name) { return std::string(note.Root().RequiredMember(name).AsText()); };
   EXPECT_EQ(fieldText("Latitude"), "51.5");
   EXPECT_EQ(fieldText("TextMessage"), "Leak at the joint");
   EXPECT_EQ(fieldText("ObjectId"), "valve-7");
   EXPECT_EQ(fieldText("VideoRecord"), "");
   EXPECT_THAT(fieldText("Screenshot"), HasSubstr("/files/"));
   EXPECT_THAT(fieldText("AudioMessage"), HasSubstr("CapturedSound"));
-  EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 90, 0.01);
+  EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 90, 0.01);
   EXPECT_THAT(Notifications->Texts, ElementsAre("The note was sent."));
   EXPECT_FALSE(Loader->IsShown());
 }
@@ -202,8 +202,9 @@ TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument note(ReceivedFilesAndNotes().back());
-    EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isVideo;
-    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isVideo;
+    EXPECT_NEAR((ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1)
+        << isVideo;
+    EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01) << isVideo;
   }
 }
 
@@ -222,7 +223,7 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
                Note->SubmitButtonPressed();  // the user tries to send the note with the new video
                Wait(0.5);
                ASSERT_TRUE(WaitForState(CapturingPhoto));
-               EXPECT_EQ(Requested("/api/reports"), sentCount);
+               EXPECT_EQ(RequestCount("/api/reports"), sentCount);
                Phone.TestRecorder->Failure.clear();
              }}};
   for (const bool isVideo : {false, true})
@@ -232,30 +233,30 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
       WalkAndTurn(12, 30);
       TakePhotoOrVideo(isVideo);
       Rig.RunFrames(2);
-      const bool wasOrientationLocked = Phone.Screen->IsLocked;
+      const bool wasOrientationLocked = Phone.Screen->IsOrientationLocked;
       Retake(isVideo);
       WalkAndTurn(20, 90);
       event();
       Note->CancelButtonPressed();
       ASSERT_TRUE(WaitForState(ReportEditing));
       EXPECT_TRUE((isVideo ? Note->VideoPreviewPanel : Note->PhotoPreviewPanel)->IsActive());
-      EXPECT_EQ(Phone.Screen->IsLocked, wasOrientationLocked);
+      EXPECT_EQ(Phone.Screen->IsOrientationLocked, wasOrientationLocked);
       Note->SubmitButtonPressed();
       ASSERT_TRUE(WaitUntilClosed());
       const JsonDocument note(ReceivedFilesAndNotes().back());
-      const auto fieldText = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
+      const auto fieldText = [&](const char* name) { return std::string(note.Root().RequiredMember(name).AsText()); };
       ++sentCount;
       EXPECT_EQ(fieldText("Screenshot").empty(), isVideo);
       EXPECT_EQ(fieldText("VideoRecord").empty(), !isVideo);
       EXPECT_NEAR((ParseDouble(fieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
-      EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01);
+      EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01);
       EXPECT_EQ(VideoFileCount(), 0u);
     }
 }
 
 // After unlocking, the scene may still be at the previous site for some seconds. Notes then need the GNSS position.
 TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
-  SceneObject& scene = Owner->Object();
+  SceneObject& scene = RoutineHost->Object();
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
   auto& accuracyManager = scene.Add<PositionAccuracyManager>();
@@ -292,7 +293,7 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
+    const double latitude = ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value();
     EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedNorth, 0.1) << description;
   }
 }
@@ -300,7 +301,7 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
 // When the photo is taken, the fix is inaccurate (60 m), the compass does not work, and the scene's heading is wrong by
 // 40 degrees. Better values arrive before the note is sent.
 TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
-  SceneObject& scene = Owner->Object();
+  SceneObject& scene = RoutineHost->Object();
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
   auto& compass = scene.Add<TestCompass>();
@@ -333,9 +334,9 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
+    const double latitude = ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value();
     EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, isSceneReliable ? 0 : 500, 0.1);
-    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
+    EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
   }
 }
 
@@ -350,7 +351,7 @@ TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
     StartVideo(0.4);
     stopVideo();
     ASSERT_TRUE(WaitForState(ReportEditing)) << wayToStop;
-    EXPECT_NEAR(Phone.TestRecorder->FrameSeconds.back(), isMaxLength ? 1 : 0.4, 0.1) << wayToStop;
+    EXPECT_NEAR(Phone.TestRecorder->FrameTimes.back(), isMaxLength ? 1 : 0.4, 0.1) << wayToStop;
     EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isMaxLength ? "00 : 01" : "00 : 00"));
@@ -382,7 +383,7 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   EXPECT_THAT(ReceivedFilesAndNotes()[0], HasSubstr("ReportsVideo"));
   EXPECT_THAT(ReceivedFilesAndNotes()[0], HasSubstr("video/mp4, 4 bytes"));
   EXPECT_EQ(VideoFileCount(), 0u);
-  EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsLocked);
+  EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsOrientationLocked);
 }
 
 // If a note is discarded while its video is being finished, the file must be deleted and not be added to the next note.
@@ -443,7 +444,7 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
   Note->CommentScreen->TextNoteInputField->SetText("Leak");
   for (const char* path : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
     Notifications->Texts.clear();
-    Server.Fail({.Path = path, .Status = 500});
+    Server.AddFault({.Path = path, .Status = 500});
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(SendingNote)) << path;
     ASSERT_TRUE(WaitForState(ReportEditing, 30)) << path;
@@ -475,7 +476,7 @@ TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
   const auto failToSend = [&] {
-    Server.Fail({.Path = "/api/reports", .Status = 500, .Times = 1});
+    Server.AddFault({.Path = "/api/reports", .Status = 500, .Times = 1});
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(SendingNote));
     ASSERT_TRUE(WaitForState(ReportEditing));
@@ -512,7 +513,7 @@ struct SlowNoteTest : NoteTest {
 
 TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
   TakePhoto();
-  Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
   Note->SubmitButtonPressed();
   const auto cancelButton = [&] { return Loader->Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   ASSERT_TRUE(Rig.RunUntil([&] { return cancelButton() && cancelButton()->IsActive(); }, 10));
@@ -528,12 +529,12 @@ TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
 
 TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
   TakePhoto();
-  Server.Fail({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitForState(SendingNote));
   ASSERT_TRUE(WaitForState(ReportEditing, 30));
   EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("may be done already")));
-  Server.Fail({.Path = "ReportsImage", .IsCut = true, .Times = 1});
+  Server.AddFault({.Path = "ReportsImage", .IsResponseCut = true, .Times = 1});
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();
@@ -551,8 +552,8 @@ TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   ASSERT_TRUE(WaitForState(ReportEditing));
   EXPECT_FALSE(hasVoiceMessage() || Microphone->IsRecording());
 
-  Phone.Permissions->Granted.clear();
-  Phone.Permissions->Answer = false;
+  Phone.Permissions->GrantedPermissions.clear();
+  Phone.Permissions->DoesUserAgree = false;
   Note->RecordButtonPressed();
   auto* const permissionScreen = [&]() -> PermissionScreenController* {
     Rig.RunUntil([] { return FindComponent<PermissionScreenController>() != nullptr; }, 5);
@@ -562,7 +563,7 @@ TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   EXPECT_FALSE(Note->CommentScreen->Object().IsActive());
   permissionScreen->HidePermissionScreen();
   EXPECT_TRUE(Note->CommentScreen->Object().IsActive());
-  Phone.Permissions->Answer = true;
+  Phone.Permissions->DoesUserAgree = true;
 
   RecordVoice(1);
   Note->StopButtonPressed();
@@ -583,7 +584,7 @@ TEST_F(NoteTest, CancelOnCameraScreenClosesNote) {
   Note->CancelButtonPressed();
   EXPECT_TRUE(WaitUntilClosed());
   EXPECT_THAT(ReceivedFilesAndNotes(), IsEmpty());
-  EXPECT_FALSE(Phone.Screen->IsLocked);
+  EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
 }
 
 }  // namespace

@@ -36,10 +36,10 @@ TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
     for (const int gatewayStatus : {0, 502, 504}) {
       SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
       Run(companiesClient.GetCompanies());  // leaves an open connection, which the next request uses
-      const int earlierRequestCount = Requested(path);
-      Server.Fail({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
-      EXPECT_TRUE(MayBeStored(Run(createRecord()).Exception()));
-      EXPECT_EQ(Requested(path), earlierRequestCount + 1);
+      const int earlierRequestCount = RequestCount(path);
+      Server.AddFault({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
+      EXPECT_TRUE(MayHaveStoredRecord(Run(createRecord()).Exception()));
+      EXPECT_EQ(RequestCount(path), earlierRequestCount + 1);
     }
 }
 

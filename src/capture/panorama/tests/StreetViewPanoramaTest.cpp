@@ -46,11 +46,11 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   provider->Requests.clear();
   provider->FailureCount = 2;
   provider->AllowedRequestCount = 8;
-  const auto& notifications = Owner->Object().Add<TestNotificationManager>();
+  const auto& notifications = RoutineHost->Object().Add<TestNotificationManager>();
   auto loadingSign = std::make_shared<int>();
   const std::weak_ptr<int> weakLoadingSign = loadingSign;
   const Task<> loadingTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loadingSign)));
-  RunCoroutine(loadingTask, *Owner);
+  RunCoroutine(loadingTask, *RoutineHost);
   Wait(5);
   EXPECT_TRUE(weakLoadingSign.expired());
   EXPECT_EQ(notifications.Texts, std::vector{Localise("StreetView/late")});
@@ -66,7 +66,7 @@ TEST_F(PlomTest, HeightSliderLeavesScreenCentreFree) {
   auto& heightAdjustment = *screen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> reportedAdjustments;
   heightAdjustment.OnHeightAdjustmentDone.AddListener(
-      &*Owner, [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
+      &*RoutineHost, [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
   heightAdjustment.Initialize(250, MeasurementSystem::Metric);
   PaintCanvases();
   const Rectangle sliderArea = RectOf(heightAdjustment.HeightSlider->Object()).ScreenRectangle(),

@@ -18,7 +18,7 @@ TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
     const Vector3 startPosition = configurator.Configuration().Position;
     Rig.MoveTo(swipeStart + Vector2(0, 25 * pixelsPerMillimetre));
     EXPECT_NEAR(glm::distance(configurator.Configuration().Position, startPosition), 1, 0.01) << pixelsPerMillimetre;
-    Rig.Lift(swipeStart);
+    Rig.Release(swipeStart);
   }
 }
 
@@ -32,7 +32,7 @@ TEST_F(DemoSceneTest, FirstSwipeDoesNotMakePitJump) {
   Rig.Wait(0.3);
   Rig.MoveTo({200, 301});
   EXPECT_LT(glm::distance(configurator.Configuration().Position, aimedPosition), 0.05f);
-  Rig.Lift({200, 301});
+  Rig.Release({200, 301});
 }
 
 }  // namespace

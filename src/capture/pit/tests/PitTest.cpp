@@ -22,29 +22,29 @@ class PitTest : public PlomTest {
 };
 
 TEST_F(PitTest, AppliesConfigurationToObjectAndShaders) {
-  EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 0);
-  EXPECT_EQ(GetGlobalVector("PitViewPosition").x, 999999);
+  EXPECT_EQ(GetGlobalShaderFloat("PitViewRadius"), 0);
+  EXPECT_EQ(GetGlobalShaderVector("PitViewPosition").x, 999999);
   Configurator->SetMeasurementSystem(MeasurementSystem::Imperial);
   EXPECT_EQ(Rig.LogCount("No one pit view type was initialized"), 1);
 
   Configurator->SetPitViewType(PitViewType::Cylinder);
   Configurator->Configuration() = {{3, -1, 0}, 2, 3};
   Rig.RunFrames(2);
-  EXPECT_EQ(GetGlobalFloat("CylinderHeightOffset"), 0.5f);
+  EXPECT_EQ(GetGlobalShaderFloat("CylinderHeightOffset"), 0.5f);
   EXPECT_EQ(Pit()->Object().Position(), Vector3(3, -1, 0));
   EXPECT_EQ(Pit()->Object().LocalScale(), Vector3(2, 3, 2));
   EXPECT_NEAR(Pit()->Object().Euler().y, 90, 1e-3);  // the pit's forward axis points away from the user
-  EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 1);
+  EXPECT_EQ(GetGlobalShaderFloat("PitViewRadius"), 1);
   for (const PitViewType type : {PitViewType::Pit, PitViewType::Portal}) {
     Configurator->SetPitViewType(type);
     Rig.RunFrames(2);
-    EXPECT_EQ(GetGlobalFloat("CylinderHeightOffset"), 0);
+    EXPECT_EQ(GetGlobalShaderFloat("CylinderHeightOffset"), 0);
     EXPECT_EQ(FindComponents<DefaultPitViewController>().size(), 1u);
   }
   Configurator->DestroyPitView();
   Rig.RunFrames(2);
   EXPECT_EQ(Pit(), nullptr);
-  EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 0);
+  EXPECT_EQ(GetGlobalShaderFloat("PitViewRadius"), 0);
 }
 
 TEST_F(PitTest, FormatsSizeInMetresOrFeet) {
@@ -62,7 +62,7 @@ TEST_F(PitTest, MenuChangesPitInBothOrientations) {
   Configurator->Configuration() = {{}, 2, 3};
   auto& menu = Instantiate(&BuildPitViewConfigurationMenu, "Menu")->Get<PitViewConfigurationMenuDispatcher>()[0];
   std::vector<PitViewType> chosenTypes;
-  menu.PitViewTypeChanged.AddListener(&*Owner, [&](PitViewType type) { chosenTypes.push_back(type); });
+  menu.PitViewTypeChanged.AddListener(&*RoutineHost, [&](PitViewType type) { chosenTypes.push_back(type); });
   menu.Initialize(PitViewType::Pit);
   const auto findVisibleMenu = [&]() -> PitViewMenuController& {
     return *menu.Orientation->TryGetComponentFromMenu<PitViewMenuController>();

@@ -44,7 +44,7 @@ class CaptureScreenTest : public RecordingTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     CurrentPhone().Ar = std::make_shared<TestAr>();
-    SceneObject& scene = Owner->Object();
+    SceneObject& scene = RoutineHost->Object();
     auto& locationManager = scene.Add<UserLocationManager>();
     locationManager.Init(&scene.Add<TestRoot>());
     locationManager.UpdateOriginLocation({51.5, -0.12, 46});
@@ -55,9 +55,9 @@ class CaptureScreenTest : public RecordingTest {
   }
   void OpenMenu(GnssMode gnssMode = GnssMode::Internal) {
     Menu = &Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>()[0];
-    Menu->Initialize(&Owner->Object().GetOrAdd<TestEllipsoid>(), Services->RealityCapturesUploadHistory, gnssMode,
+    Menu->Initialize(&RoutineHost->Object().GetOrAdd<TestEllipsoid>(), Services->RealityCapturesUploadHistory, gnssMode,
                      &*Gnss, IsScanMode);
-    Menu->CloseMenuTrigerred.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Menu->Object())); });
+    Menu->CloseMenuTrigerred.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Menu->Object())); });
     EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
     Rig.RunFrames(5);
   }
@@ -110,8 +110,8 @@ TEST_F(CaptureScreenTest, StoresPhonePositionsWithVideo) {
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(video->PreviewPath); }, 5));
   const auto& row = *Menu->Object().GetInChildren<RealityCaptureVideoButton>();
-  EXPECT_TRUE(Rig.RunUntil([&] { return row.PreviewImage->Picture().Image->Width() == 256; }, 5));
-  EXPECT_TRUE(Phone.Screen->IsLocked);
+  EXPECT_TRUE(Rig.RunUntil([&] { return row.PreviewImage->CurrentSprite().Image->Width() == 256; }, 5));
+  EXPECT_TRUE(Phone.Screen->IsOrientationLocked);
   Menu->HideHistory();
   ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
 
@@ -157,7 +157,7 @@ TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
   Menu->CloseMenu();
   WaitWithFewFrames(2);
   EXPECT_EQ(Menu->State(), RealityCaptureState::RecordVideo);
-  EXPECT_GT(Phone.TestRecorder->FrameSeconds.back(), 3.5);
+  EXPECT_GT(Phone.TestRecorder->FrameTimes.back(), 3.5);
   WaitWithFewFrames(1);  // the video reaches its maximum length while the question is open
   EXPECT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_EQ(Recordings().size(), 1u);
@@ -173,7 +173,7 @@ TEST_F(CaptureScreenTest, DiscardsOnlyUnfinishedVideo) {
   Rig.RunFrames(5);
   EXPECT_TRUE(Recordings().empty());
   EXPECT_TRUE(std::filesystem::is_empty(DataFolder));
-  EXPECT_FALSE(Phone.Screen->IsLocked);
+  EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
 
   OpenMenu();
   RecordVideo(1);
@@ -237,7 +237,7 @@ TEST_F(CaptureScreenTest, KeepsVideoWhenApplicationEnds) {
 TEST_F(CaptureScreenTest, SendAllSkipsUnconfirmedUploads) {
   OpenMenu();
   RecordTwoVideos();
-  Server.Fail({.Path = "reality-captures", .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "reality-captures", .IsResponseLost = true, .Times = 1});
   const CapturePtr unconfirmedVideo = Recordings().front();
   Services->RealityCapturesUploadHistory->StartVideoUploading(unconfirmedVideo);
   ASSERT_TRUE(Rig.RunUntil([&] { return unconfirmedVideo->MayBeStored; }));
@@ -324,7 +324,7 @@ TEST_F(CaptureScreenTest, WarnsWhenReceiverHasNoFix) {
 }
 
 TEST_F(CaptureScreenTest, StoresGnssPositionsIfSceneIsUnreliable) {
-  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
   accuracyManager.MarkSceneReliable();
   const auto createFixAt = [](double metresNorth) {
@@ -356,7 +356,7 @@ TEST_F(CaptureScreenTest, StoresGnssPositionsIfSceneIsUnreliable) {
 
   Gnss->Fix = GnssData();  // the phone was just unlocked, so there is no fix yet
   accuracyManager.MarkSceneUncertain();
-  Owner->Object().Add<TestCompass>().Heading = 70;
+  RoutineHost->Object().Add<TestCompass>().Heading = 70;
   Wait(15);
   RecordVideo(1.5);
   Gnss->Fix =
@@ -390,7 +390,7 @@ TEST_F(CaptureScreenTest, CorrectsVideoPositionByAntennaOffset) {
   };
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(&Owner->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(), antenna);
+  Locator->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(), antenna);
   OpenMenu(GnssMode::ExternalOnly);
   Camera::Main()->Object().SetRotation(FromEuler({0, 90, 0}) * AngleAxis(100, RIGHT));  // the camera points down
   GnssMetaInfo fixMetaInfo;

@@ -26,7 +26,7 @@ class RecordingTest : public PlomTest {
     const IdentityApiClient client(Server.Url(), SessionProperties());
     const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signIn.Result());
-    Notifications = &Owner->Object().Add<ShownNotifications>();
+    Notifications = &RoutineHost->Object().Add<ShownNotifications>();
     SetTeam("north");
   }
   void SetTeam(const std::string& team) {

@@ -9,7 +9,7 @@ namespace {
 
 struct ScanningAr : TestAr {
   bool IsScanning = false;
-  void SetMeshing(bool enabled) override { IsScanning = enabled; }
+  void SetMeshingEnabled(bool enabled) override { IsScanning = enabled; }
   bool IsMeshingSupported() const override { return true; }
   std::vector<ArMeshChunk> Meshes() const override {
     if (!IsScanning) return {};
@@ -45,14 +45,14 @@ class ScanTest : public DemoSceneTest {
 TEST_F(ScanTest, DoubleTapOnStopStoresOneScan) {
   for (int tap = 0; tap < 2; ++tap) Menu->StopModelCapture();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
-  EXPECT_TRUE(Notices->Texts.empty()) << Notices->Last();
+  EXPECT_TRUE(Notifications->Texts.empty()) << Notifications->LastText();
   ASSERT_EQ(Recordings().size(), 1u);
   const auto& registration =
       dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recordings().front()->Registration);
   EXPECT_EQ(registration.Coordinate.Time, "00:00:00");
-  EXPECT_LT(
-      Between(Location->GetLocation({2, -1, 3}), {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
-      0.01);
+  EXPECT_LT(DistanceBetween(LocationManager->GetLocation({2, -1, 3}),
+                            {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+            0.01);
   EXPECT_TRUE(ReadFile(Recordings().front()->FilePath).starts_with("g Scan\nv "));
 }
 
@@ -69,7 +69,7 @@ TEST_F(ScanTest, ScanAltitudeComesFromFix) {
 TEST_F(ScanTest, StoresGnssPositionIfSceneIsUnreliable) {
   Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
                    std::make_shared<StoredBooleanData>(true));
-  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkPositionUncertain();
@@ -78,16 +78,16 @@ TEST_F(ScanTest, StoresGnssPositionIfSceneIsUnreliable) {
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   const auto& registration =
       dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recordings().front()->Registration);
-  EXPECT_LT(Between(Location->GetLocation({2, -1, 253}),
-                    {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+  EXPECT_LT(DistanceBetween(LocationManager->GetLocation({2, -1, 253}),
+                            {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
             0.1);
 }
 
 // The user scans without a calibration, while the scene's heading is wrong by 70 degrees. The scan must use the
 // compass. If the user calibrates later, the stored scan is corrected, unless it was already uploaded.
 TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
-  auto& compass = Owner->Object().Add<TestCompass>();
-  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  auto& compass = RoutineHost->Object().Add<TestCompass>();
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkSceneUncertain();
@@ -101,9 +101,9 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
     EXPECT_NEAR(registration.Coordinate.Azimuth, degrees, 0.01);
     const Vector3 pivot = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
                   firstVertex = FromEuler({0, degrees, 0}) * Vector3(-1, 0, -1);
-    EXPECT_LT(
-        Between(Location->GetLocation(pivot), {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
-        0.01);
+    EXPECT_LT(DistanceBetween(LocationManager->GetLocation(pivot),
+                              {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+              0.01);
     std::istringstream objFile(ReadFile(scan->FilePath));
     std::string ignoredText;
     Vector3 writtenVertex;  // east, up, south
@@ -135,7 +135,7 @@ TEST_F(ScanTest, PhoneCallFinishesScan) {
   Ar->IsScanning = false;
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_EQ(Recordings().size(), 1u);
-  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_ended"));
+  EXPECT_EQ(Notifications->LastText(), Localise("RealityCapture/recording_ended"));
 }
 
 TEST_F(ScanTest, DoesNotStartWithFullDisk) {
@@ -146,7 +146,7 @@ TEST_F(ScanTest, DoesNotStartWithFullDisk) {
   Menu->Object().Get<SceneVideoRecorder>()->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Menu->StartModelCapture();
   Rig.Wait(1);
-  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));
+  EXPECT_EQ(Notifications->LastText(), Localise("RealityCapture/recording_failed"));
   EXPECT_EQ(Menu->State(), RealityCaptureState::StartScreen);
   EXPECT_FALSE(Ar->IsScanning);
 }
@@ -154,14 +154,14 @@ TEST_F(ScanTest, DoesNotStartWithFullDisk) {
 TEST_F(ScanTest, ReportsEmptyScan) {
   Ar->IsScanning = false;
   Menu->StopModelCapture();
-  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/nothing_scanned"));
+  EXPECT_EQ(Notifications->LastText(), Localise("RealityCapture/nothing_scanned"));
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
 }
 
 TEST_F(ScanTest, ReportsFailureToSaveModel) {
   std::filesystem::remove_all(Phone.System->Folder.Path);
   Menu->StopModelCapture();
-  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));
+  EXPECT_EQ(Notifications->LastText(), Localise("RealityCapture/recording_failed"));
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
   EXPECT_TRUE(Recordings().empty());
   EXPECT_FALSE(FindObject("DynamicObjects")->FindChild("Scan"));

@@ -51,7 +51,7 @@ class UploadTest : public RecordingTest {
     for (const DemoServer::Request& request : Server.Requests())
       if (request.Target.find("reality-captures") != std::string::npos && request.Status == 200) {
         const JsonDocument registration(request.Body);
-        const std::string fileUrl = registration.Root().Required("FileUrl").AsText();
+        const std::string fileUrl = registration.Root().RequiredMember("FileUrl").AsText();
         fileNames.push_back(fileUrl.substr(fileUrl.rfind("%2F") + 3));
       }
     return fileNames;
@@ -84,7 +84,7 @@ TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
 TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
   const CapturePtr video = AddCapture("a.mp4");
   for (const char* failingPath : {"/api/media", "reality-captures"}) {
-    Server.Fail({.Path = failingPath, .Status = 500});
+    Server.AddFault({.Path = failingPath, .Status = 500});
     History().StartVideoUploading(video);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == Failed; })) << failingPath;
     EXPECT_EQ(Notifications->ShownTypes.back(), NotificationType::Error);
@@ -101,11 +101,11 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
 TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   for (const bool isFileRefused : {false, true}) {
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
-    Server.Fail({.Path = "/api/media",
-                 .Status = isFileRefused ? 413 : 0,
-                 .DelaySeconds = 0.3,
-                 .IsCut = !isFileRefused,
-                 .Times = 1});
+    Server.AddFault({.Path = "/api/media",
+                     .Status = isFileRefused ? 413 : 0,
+                     .DelaySeconds = 0.3,
+                     .IsResponseCut = !isFileRefused,
+                     .Times = 1});
     for (const CapturePtr& capture : {video, nextVideo}) History().StartVideoUploading(capture);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
     Rig.TheEngine().NotifyPause(true);
@@ -139,14 +139,14 @@ TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
 
 TEST_F(UploadTest, KeepsCancelledRecordingUnlessRegistered) {
   const CapturePtr videoCancelledEarly = AddCapture("a.mp4"), videoCancelledLate = AddCapture("b.mp4");
-  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
+  Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
   History().StartVideoUploading(videoCancelledEarly);
   ASSERT_TRUE(WaitFor([&] { return videoCancelledEarly->UploadingState == InProgress; }));
   History().CancelVideoUploading(videoCancelledEarly);
   ASSERT_TRUE(WaitFor([&] { return videoCancelledEarly->UploadingState == Canceled; }));
   EXPECT_TRUE(RegisteredFiles().empty());
 
-  Server.Fail({.Path = "reality-captures", .DelaySeconds = 2, .Times = 1});
+  Server.AddFault({.Path = "reality-captures", .DelaySeconds = 2, .Times = 1});
   const std::size_t previousRequestCount = Server.Requests().size();
   History().StartVideoUploading(videoCancelledLate);
   // Waits until the file is uploaded, and then for the start of its registration.
@@ -166,7 +166,7 @@ TEST_F(UploadTest, SelectingTeamDoesNotInterruptUploads) {
     for (const bool isOtherTeamSelected : {false, true}) {
       const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
       const std::size_t previousRegistrationCount = RegisteredFiles().size();
-      Server.Fail({.Path = delayedPath, .DelaySeconds = 0.3, .Times = 1});
+      Server.AddFault({.Path = delayedPath, .DelaySeconds = 0.3, .Times = 1});
       History().StartVideoUploading(video);
       History().StartVideoUploading(nextVideo);
       ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
@@ -189,14 +189,14 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
       {"another team", [&] { SelectTeam("south"); }},
       {"signed out", signOut},
       {"sign-in ended by the office", [&] {
-         Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+         Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
          Server.ExpireTokens();
        }}};
   for (const auto& [description, interruptUploads] : interruptions) {
     SCOPED_TRACE(description);
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4"), cancelledVideo = AddCapture("c.mp4");
     const std::size_t previousRegistrationCount = RegisteredFiles().size();
-    Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
+    Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
     History().StartVideoUploading(cancelledVideo);
     ASSERT_TRUE(WaitFor([&] { return cancelledVideo->UploadingState == InProgress; }));
     History().CancelVideoUploading(cancelledVideo);
@@ -222,7 +222,7 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
 TEST_F(UploadTest, ChangingTeamDoesNotRepeatUnconfirmedUpload) {
   const CapturePtr video = AddCapture("a.mp4");
   video->MayBeStored = true;
-  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
+  Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
   for (const char* team : {"south", "north"}) {
@@ -295,7 +295,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
     SCOPED_TRACE(failureStatus);
     const std::string name = Format("{0}.mp4", failureStatus);
     const CapturePtr video = AddCapture(name);
-    Server.Fail(
+    Server.AddFault(
         {.Path = "reality-captures", .Status = failureStatus, .DelaySeconds = 0.3, .IsResponseLost = true, .Times = 1});
     History().StartVideoUploading(video);
     ASSERT_TRUE(WaitFor([&] { return video->IsBeingRegistered; }));
@@ -355,9 +355,9 @@ TEST_F(UploadTest, StartsNewListIfListIsUnreadable) {
 
 TEST_F(UploadTest, DoesNotResendAfterRestartDuringRegistration) {
   const CapturePtr video = AddCapture("a.mp4");
-  Server.Fail({.Path = "reality-captures", .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "reality-captures", .DelaySeconds = 600, .Times = 1});
   History().StartVideoUploading(video);
-  ASSERT_TRUE(WaitFor([&] { return Server.DelayedRequests() == 1; }));
+  ASSERT_TRUE(WaitFor([&] { return Server.DelayedRequestCount() == 1; }));
   Restart();  // ends the application during the registration, and starts it again
   Server.ClearFaults();
   SelectTeam("north");

@@ -15,9 +15,9 @@ class TagMarkerTest : public PlomTest {
     const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
-    Owner->Object().Add<UserLocationManager>();
+    RoutineHost->Object().Add<UserLocationManager>();
     Scene = &BuildScene();
-    Scene->Tags().Marker = &BuildTagMarker;
+    Scene->Tags().MarkerTemplate = &BuildTagMarker;
     Tag->Id = Guid::New();
     Tag->Type = TagType::Warning;
     Scene->CreateTag(Tag, GeoCoordinate(0.00004, 0), GeoCoordinate(0, 0));  // 4.4 m in front of the camera

@@ -20,9 +20,9 @@ class TagScreensTest : public DemoSceneTest {
  protected:
   TagScreensTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    Scene->Tags().Marker = &BuildTagMarker;
+    Scene->Tags().MarkerTemplate = &BuildTagMarker;
     CameraObject->SetPosition({0, 0, 0});
-    Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { SelectedTag = tag; });
+    Scene->OnTagSelected.AddListener(&*RoutineHost, [this](const TagPtr& tag) { SelectedTag = tag; });
   }
 
   TagCreationController& OpenCreation() {
@@ -40,7 +40,7 @@ class TagScreensTest : public DemoSceneTest {
   Controller& ObserveScreen(Controller& screen) {
     TagScreen = &screen;
     SelectedTag = nullptr;
-    screen.OnCloseRequested.AddListener(&*Owner, [this] {
+    screen.OnCloseRequested.AddListener(&*RoutineHost, [this] {
       EXPECT_FALSE(SelectedTag) << "the tag was selected before the panels of the scene were visible again";
       Destroy(Ref<SceneObject>(&TagScreen->Object()));
     });
@@ -53,7 +53,7 @@ class TagScreensTest : public DemoSceneTest {
     WaitForState(State::PositionTranslation);
     TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
     Wait(0.7);  // waits until the preview has moved
-    Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+    Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
     WaitForState(State::PositionTranslation);
   }
@@ -78,7 +78,7 @@ class TagScreensTest : public DemoSceneTest {
 
   void DrawFrames(SceneObject& screen) {
     for (int i = 0; i < 5; ++i) {
-      Rig.Frame();
+      Rig.RunInputFrame();
       LayOutNow(screen);
     }
   }
@@ -86,7 +86,7 @@ class TagScreensTest : public DemoSceneTest {
     const Vector2 start(200, 400), end = start + Vector2(0, 100 * centimetres);
     Rig.Press(start);
     Rig.MoveTo(end);
-    Rig.Lift(end);
+    Rig.Release(end);
   }
 
   // Returns the tag with this comment from the server, or null.
@@ -143,30 +143,30 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
   ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
   ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->Seconds() >= 2; });
+  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->ElapsedSeconds() >= 2; });
   ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
   ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->ButtonPair->AddButton, State::LinkingTag);
   TagScreen->Linker->PlacemarkSelected.Invoke(UnloadedPlacemark());
   WaitForState(State::ContentEditing);
 
   for (const char* path : {"/api/media/TagsAudio", "/teams/north/tags"}) {
-    Server.Fail({.Path = path, .Status = 500, .Times = 1});
+    Server.AddFault({.Path = path, .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
     WaitForState(State::ContentEditing);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_error_message"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_error_message"));
   }
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_creation_success_message"));
-  EXPECT_EQ(Requested("/api/media/TagsImage"), 1);
-  EXPECT_EQ(Requested("/api/media/TagsAudio"), 2);
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_creation_success_message"));
+  EXPECT_EQ(RequestCount("/api/media/TagsImage"), 1);
+  EXPECT_EQ(RequestCount("/api/media/TagsAudio"), 2);
 
   const TagPtr tag = FindOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_EQ(tag->Type, TagType::Warning);
   EXPECT_EQ(tag->ObjectId, "far-1");
   EXPECT_EQ(tag->CreatorDevice, "Model 7");
-  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 2.1, 0.15);
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 2.1, 0.15);
   EXPECT_EQ(Run(LoadPhoto(tag->Photo)).Result()->Width(), 400);
   const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
   ASSERT_TRUE(marker);
@@ -186,7 +186,7 @@ TEST_F(TagScreensTest, TappingPlaceAtOnceUsesStartPosition) {
   const TagPtr tag = FindOnServer("Here");
   ASSERT_TRUE(tag);
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  EXPECT_LT(Between(location, Location->GetLocation({20, 0, 11})), 0.05);
+  EXPECT_LT(DistanceBetween(location, LocationManager->GetLocation({20, 0, 11})), 0.05);
 }
 
 // While tracking is lost, the preview moves with the camera, so the user cannot place the tag on the street.
@@ -200,11 +200,11 @@ TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
     isMovingTag ? void(OpenEditing(tag, true)) : void(OpenCreation());
     WaitForState(State::PositionTranslation);
     setTracking(false);
-    Notices->Texts.clear();
+    Notifications->Texts.clear();
     TagScreen->PositionTranslationScreen->NextButton->Click();
     Wait(0.7);
     ASSERT_EQ(TagScreen->CurrentState(), State::PositionTranslation);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/does_not_count_while_lost"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/does_not_count_while_lost"));
     setTracking(true);
     CameraObject->SetPosition({2, 0, 0});
     Wait(0.7);
@@ -247,12 +247,12 @@ TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
   };
   const auto recordVoice = [&](double seconds) {
     ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->Seconds() >= seconds; });
+    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->ElapsedSeconds() >= seconds; });
     ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
   };
   takePhoto();
   recordVoice(1);
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   takePhoto();
@@ -262,7 +262,7 @@ TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
   const TagPtr tag = FindOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_NE(tag->Photo.find("/files/3/"), std::string::npos) << tag->Photo << " is the old photo";
-  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 3.1, 0.15);
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 3.1, 0.15);
 }
 
 TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
@@ -272,7 +272,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(3);
   Wait(0.7);
-  const GeoCoordinate placedLocation = Location->GetLocation({0, 0, 3}).IgnoreAltitude();
+  const GeoCoordinate placedLocation = LocationManager->GetLocation({0, 0, 3}).IgnoreAltitude();
   const float placedHeight = Scene->HeightAboveTrueGround({0, 0, 3});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   Scene->LiftSceneRoot(1);
@@ -289,7 +289,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
 
 // The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
 TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
-  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkPositionUncertain();
@@ -304,7 +304,7 @@ TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
     ASSERT_TRUE(WaitUntilClosed());
     const TagPtr tag = FindOnServer(comment, 500);
     ASSERT_TRUE(tag);
-    EXPECT_NEAR(Between({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
+    EXPECT_NEAR(DistanceBetween({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
   }
 }
 
@@ -338,7 +338,7 @@ TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
-  Phone.Permissions->Answer = false;
+  Phone.Permissions->DoesUserAgree = false;
   TagScreen->Content->AudioButtonPairController->AddButton->Click();
   Ref<PermissionScreenController> permissionScreen;
   ASSERT_TRUE(
@@ -362,7 +362,7 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordedAudioClip.has_value(); }));
   EXPECT_EQ(TagScreen->Content->AudioButtonPairController->Text->Text(), "00:02");
 
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak");
@@ -372,7 +372,7 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   const TagPtr changedTag = FindOnServer("Leak, getting worse");
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Photo, tag->Photo);
-  EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->Seconds(), 2);
+  EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->DurationSeconds(), 2);
   EXPECT_EQ(changedTag->ObjectId, "far-1");
   EXPECT_EQ(changedTag->LayerName, "Gas");
   EXPECT_EQ(changedTag->Type, TagType::Critical);
@@ -436,7 +436,7 @@ TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   CameraObject->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
   Rig.MoveTo({200, 301});  // a tap during which the finger moves by one pixel
-  Rig.Lift({200, 301});
+  Rig.Release({200, 301});
   Wait(0.7);
   const SceneObject& sign = *FindObject("TagPreview");
   EXPECT_LT(glm::distance(sign.Position(), Vector3(0, 0, 2)), 0.01f);
@@ -465,7 +465,7 @@ TEST_F(TagScreensTest, MovingDistantTagStartsAtItsDistance) {
   Run(client.UpdateTag("acme", "north", tag->Id, {.Location = colleaguesLocation, .Comment = "Leak"})).Wait();
   control.NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_editing_success_message"));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_editing_success_message"));
   EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
 }
 
@@ -476,21 +476,22 @@ TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(2);
   Wait(0.7);
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
   WaitForState(State::PositionTranslation);
-  EXPECT_EQ(Notices->Last(), Localise(unknownOutcomeKey));
+  EXPECT_EQ(Notifications->LastText(), Localise(unknownOutcomeKey));
   TagScreen->PositionTranslationScreen->CloseButton->Click();
   ConfirmDialog();
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_TRUE(Rig.RunUntil([&] { return std::abs(Scene->GetTagById(tag->Id)->Object().Position().z - 2) < 0.05; }));
 
-  Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(unknownOutcomeKey); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == Localise(unknownOutcomeKey); }));
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
   Scene->RemoveTag(tag->Id);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
+  EXPECT_TRUE(
+      Rig.RunUntil([&] { return Notifications->LastText() == Localise("SystemMessages/tag_resolved_message"); }));
 }
 
 // A colleague changes the tag on the server, but the scene still has the old tag. The user moves the tag, and then
@@ -518,7 +519,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   WaitForState(State::ContentEditing);
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
   TagScreen->Content->TextNoteInputField->SetText("Dry");
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText(tag->Comment);
@@ -538,7 +539,7 @@ TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/gone_from_record"));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/gone_from_record"));
   EXPECT_EQ(TagScreen->Content->TextNoteInputField->Text(), "Getting worse");
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
   TagScreen->Content->Panel->CloseRequested.Invoke();
@@ -558,13 +559,13 @@ TEST_F(TagScreensTest, ShowsTagThatIsStoredLate) {
     TagScreen->Content->TextNoteInputField->SetText(comment);
     DemoServer::Fault fault{.Path = "/teams/north/tags", .Status = gatewayStatus, .Times = 1};
     fault.IsResponseLost = gatewayStatus != 0;
-    (fault.IsResponseLost ? fault.StoredAfterSeconds : fault.DelaySeconds) = 600;
-    Server.Fail(fault);
+    (fault.IsResponseLost ? fault.HandledAfterSeconds : fault.DelaySeconds) = 600;
+    Server.AddFault(fault);
     ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
     if (fault.IsResponseLost)
       WaitForState(State::ContentEditing);
     else
-      while (Server.DelayedRequests() == 0) Rig.RunFrames(1, 0);
+      while (Server.DelayedRequestCount() == 0) Rig.RunFrames(1, 0);
     Destroy(Ref<SceneObject>(&TagScreen->Object()));
     Rig.RunFrames(5);
     Server.ClearFaults();
@@ -578,15 +579,15 @@ TEST_F(TagScreensTest, DeletingTagSucceedsAfterColleagueDeletedIt) {
   const TagPtr tag = AddTagOnServer();
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_resolved_message"));
   Rig.RunFrames(5);
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
 
-  Notices->Texts.clear();  // the user deletes the tag again, because its card is still open
+  Notifications->Texts.clear();  // the user deletes the tag again, because its card is still open
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_resolved_message"));
 }
 
 TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
@@ -595,7 +596,7 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
     double Length = 0;
     int Play(const SoundClip& clip, float, bool) override {
       StartedAt = CurrentClock().MonotonicSeconds();
-      Length = clip.Seconds();
+      Length = clip.DurationSeconds();
       return 1;
     }
     bool IsPlaying(int) const override { return StartedAt >= 0 && PositionSeconds(1) < Length; }
@@ -605,7 +606,7 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddTagOnServer();
   for (const std::string& file : {tag->Photo, tag->Recording})  // makes the first download of each file fail
-    Server.Fail({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
+    Server.AddFault({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
   menu.Player->StartPlayback();  // the voice message is not loaded yet
@@ -620,8 +621,8 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   menu.ResolveToggle->SetOn(true);
   menu.Close();
   menu.Close();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
   EXPECT_FALSE(FindOnServer("Leak"));
 }
 
@@ -651,7 +652,7 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
     auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
     const Ref<SceneObject> card = &menu.Object();
     int closeCount = 0;
-    menu.PanelHidden.AddListener(&*Owner, [&closeCount] { ++closeCount; });
+    menu.PanelHidden.AddListener(&*RoutineHost, [&closeCount] { ++closeCount; });
     menu.Initialize(tag);
     DrawFrames(*card);
     EXPECT_EQ(menu.Comment->Text(), tag->Comment);
@@ -662,7 +663,7 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
       const Vector2 start(100, 150 - pixels / 2);
       Rig.Press(start);
       Rig.MoveTo(start + Vector2(0, pixels));
-      Rig.Lift(start + Vector2(0, pixels));
+      Rig.Release(start + Vector2(0, pixels));
       Rig.Wait(1);
     };
     for (int i = 0; i < 20 && lowerEdgeOf(menu.ResolveToggle) < cardBottom; ++i) flick(100);
@@ -699,19 +700,19 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
     const RayHit& HitInfo() const override { return Info; }
     bool IsGazingAtObject() const override { return static_cast<bool>(ObjectUnderCursor); }
   };
-  const Ref<Cursor> cursor = &Owner->Object().Add<Cursor>();
+  const Ref<Cursor> cursor = &RoutineHost->Object().Add<Cursor>();
   const auto screen = SceneObject::Create("Screen");
   screen->Add<Canvas>();
   auto& linker = AddPlacemarkPicker(*screen);
   linker.Initialize(cursor);
   linker.Object().SetActive(true);
   std::vector<PlacemarkPtr> selectedPlacemarks;
-  linker.PlacemarkSelected.AddListener(&*Owner,
+  linker.PlacemarkSelected.AddListener(&*RoutineHost,
                                        [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
   const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
   const PlacemarkRefPtr& placemark = placemarks.front();
   for (const Ref<SceneObject>& objectUnderCursor :
-       {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
+       {Ref<SceneObject>(), Ref(&RoutineHost->Object()), Ref(&placemark->Placemark())}) {
     cursor->ObjectUnderCursor = objectUnderCursor;
     Rig.RunFrames(2);
     linker.SelectButton->Click();
@@ -728,7 +729,7 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
     Rig.Press(buttonCentre);
     cursor->ObjectUnderCursor = nextObject;
     Rig.MoveTo(buttonCentre);
-    Rig.Lift(buttonCentre);
+    Rig.Release(buttonCentre);
   }
   EXPECT_EQ(selectedPlacemarks, std::vector(2, placemark->PlacemarkViewModel));
 }

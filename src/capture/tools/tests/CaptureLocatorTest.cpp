@@ -18,7 +18,7 @@ struct CaptureLocatorTest : PlomTest {
     CurrentPhone().Ar = Ar;
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    SceneObject& scene = Owner->Object();
+    SceneObject& scene = RoutineHost->Object();
     UserLocation = &scene.Add<UserLocationManager>();
     UserLocation->Init(&scene.Add<TestRoot>());
     SetSceneOrigin(0);
@@ -59,7 +59,7 @@ struct CaptureLocatorTest : PlomTest {
   void TakePhoto() {
     Locator->StartCapture();
     Locator->Locate([this](const LocationEstimate& estimate, double heading) {
-      PhotoNorth = (estimate.Place.Latitude - 51.5) * METRES_PER_DEGREE;
+      PhotoNorth = (estimate.Position.Latitude - 51.5) * METRES_PER_DEGREE;
       PhotoHeading = heading;
     });
   }

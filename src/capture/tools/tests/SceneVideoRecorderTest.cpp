@@ -21,7 +21,7 @@ struct SceneVideoRecorderTest : PlomTest {
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
   Recorder->Start(Format);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // the screen has drawn 30 frames
+  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameTimes.size()), 15, 1);  // the screen has drawn 30 frames
   std::filesystem::path file;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
@@ -80,7 +80,7 @@ TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   toasts.ShowNotificationPermanent(Warning, "Misplaced");
   toasts.ShowNotification(Warning, "Sent");
   const auto screenshot = AsTask(CaptureScreenshot());
-  RunCoroutine(screenshot, *Owner);
+  RunCoroutine(screenshot, *RoutineHost);
   toasts.ShowNotification(Success, "New");
   EXPECT_EQ(visibleTexts(), "Misplaced ");
   EXPECT_TRUE(Rig.RunUntil([&] { return screenshot.IsCompleted(); }, 1));

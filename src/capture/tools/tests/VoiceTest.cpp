@@ -12,8 +12,8 @@ struct VoiceTest : PlomTest {
   VoiceTest() {
     AppSettings::Instance().AudioRecordingMaxLength = 4;
     Screen->Add<Canvas>();
-    Recorder->StopAudioRecording.AddListener(&*Owner, [this] { ++StopEventCount; });
-    Recorder->CancelationRequested.AddListener(&*Owner, [this] { ++RefusalCount; });
+    Recorder->StopAudioRecording.AddListener(&*RoutineHost, [this] { ++StopEventCount; });
+    Recorder->CancelationRequested.AddListener(&*RoutineHost, [this] { ++RefusalCount; });
   }
   ~VoiceTest() override { AppSettings::Instance() = AppSettings::CreateInstance(Environment::ActiveForPlatform); }
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
@@ -40,18 +40,18 @@ TEST_F(VoiceTest, KeepsMessageWhenRecordingStops) {
     EXPECT_EQ(StopEventCount, previousStopEventCount + 1);
     EXPECT_FALSE(Microphone->IsRecording());
     ASSERT_TRUE(Recorder->RecordedAudioClip);
-    EXPECT_NEAR(Recorder->RecordedAudioClip->Seconds(), recordedSeconds, 0.1);
+    EXPECT_NEAR(Recorder->RecordedAudioClip->DurationSeconds(), recordedSeconds, 0.1);
   }
 }
 
 TEST_F(VoiceTest, DoesNotRecordWithoutPermissionOrMicrophone) {
-  Phone.Permissions->Answer = false;
+  Phone.Permissions->DoesUserAgree = false;
   Recorder->CheckVoicePermissions();
   EXPECT_EQ(RefusalCount, 1);
   EXPECT_FALSE(Recorder->RecordingView->IsActiveSelf());
 
-  Phone.Permissions->Answer = true;
-  Microphone->HasDevice = false;
+  Phone.Permissions->DoesUserAgree = true;
+  Microphone->HasMicrophone = false;
   Recorder->CheckVoicePermissions();
   EXPECT_EQ(StopEventCount, 1);
   EXPECT_FALSE(Recorder->IsRecording() || Recorder->RecordedAudioClip);
@@ -66,7 +66,7 @@ TEST_F(VoiceTest, ClosingScreenReleasesMicrophone) {
 TEST_F(VoiceTest, StoppingTimerResetsDisplayedTime) {
   RecordTimer& timer = *Recorder->Timer;
   std::string displayedTime;
-  timer.TimerTextUpdated.AddListener(&*Owner, [&](const std::string& text) { displayedTime = text; });
+  timer.TimerTextUpdated.AddListener(&*RoutineHost, [&](const std::string& text) { displayedTime = text; });
   timer.StartTimer();
   Wait(65.1);
   EXPECT_EQ(displayedTime, "01:05");
@@ -85,10 +85,11 @@ TEST_F(VoiceTest, WavFileContainsRecordedSound) {
   const std::string bytes = ReadFile(*file);
   const SoundClip clip = DecodeWav(bytes);
   EXPECT_EQ(bytes.size(), 44 + 2 * clip.Samples.size());
-  EXPECT_NEAR(clip.Seconds(), 2.5, 0.05);
+  EXPECT_NEAR(clip.DurationSeconds(), 2.5, 0.05);
   EXPECT_NEAR(clip.Samples.back(), 0.25f, 1e-4f);
 
-  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).Seconds(), 1.25, 0.05);  // half of the file is missing
+  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).DurationSeconds(), 1.25,
+              0.05);  // half of the file is missing
   for (const std::size_t byteCount : {0, 11, 20, 40})
     EXPECT_THROW(DecodeWav(bytes.substr(0, byteCount)), std::runtime_error) << byteCount;
   EXPECT_THROW(DecodeWav("<html>Not found</html>"), std::runtime_error);

@@ -96,10 +96,10 @@ TEST_F(StateMachineTest, LogsEachStepOfTransition) {
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden,
                         [](Walker&) { throw std::runtime_error("stumbled"); });
   StartMachine();
-  Lines();
+  TakeLogTexts();
   Trigger(Walk::ToGarden);
   Trigger(Walk::ToHall);
-  EXPECT_EQ(Lines(),
+  EXPECT_EQ(TakeLogTexts(),
             (std::vector<std::string>{"Walk: FSM. Handle event ToGarden in state Hall.",
                                       "Walk: FSM. Exit from state Hall.", "Walk: FSM. Transit to state Garden.",
                                       "Walk: FSM. Enter to state Garden.", "Walk: FSM. Call action in state Garden.",
@@ -118,7 +118,7 @@ TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   Machine.AddTransition(Room::Shed, Walk::Look, {}, [](Walker& walker) { walker.ActionLog += " looking"; });
   Machine.AddTransition(Room::Shed, Walk::ToHall, Room::Hall);
   StartMachine();
-  Lines();
+  TakeLogTexts();
   Machine.TriggerEvent(Walk::ToShed);
   Machine.TriggerEvent(Walk::Look, true);
   Rig.RunFrames(5);
@@ -126,7 +126,7 @@ TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   EXPECT_TRUE(Machine.IsInState(Room::Shed));
   Rig.RunUntil([&] { return TheWalker.ActionLog.ends_with("looking looking"); }, 2);
   EXPECT_EQ(TheWalker.ActionLog, " -Hall opening open inside looking looking");
-  const auto lines = Lines();
+  const auto lines = TakeLogTexts();
   const auto countLines = [&](const std::string& line) { return std::count(lines.begin(), lines.end(), line); };
   EXPECT_EQ(countLines("TRACE Walk: Handle event, queue contains 2 events"), 2);
   EXPECT_EQ(countLines("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
@@ -145,9 +145,9 @@ TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
   Machine.AddSilentEvent(Walk::Shout);
   StartMachine();
   EXPECT_EQ(Trigger(Walk::Whistle), " global");
-  Lines();
+  TakeLogTexts();
   Trigger(Walk::Shout);
-  EXPECT_TRUE(Lines().empty());
+  EXPECT_TRUE(TakeLogTexts().empty());
   EXPECT_EQ(Trigger(Walk::ToBath), "");  // no exit action runs, because the new state was not created
   EXPECT_EQ(Trigger(Walk::Look), "");
   EXPECT_EQ(Rig.LogCount("std::logic_error"), 2);
@@ -158,11 +158,11 @@ TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
 
 TEST_F(StateMachineTest, RejectsDuplicateStatesAndActions) {
   using Action = std::function<void(Walker&)>;
-  EXPECT_EQ(FailureOf([&] { Machine.CreateState(Room::Hall); }), "State Hall already created.");
+  EXPECT_EQ(ExceptionMessageOf([&] { Machine.CreateState(Room::Hall); }), "State Hall already created.");
   auto& shedState = Machine.CreateState(Room::Shed).Enter(OpenDoor).Parent(Room::House);
-  EXPECT_EQ(FailureOf([&] { shedState.Enter([](Walker&) {}); }), "Enter action or coroutine already set.");
-  EXPECT_EQ(FailureOf([&] { shedState.Parent(Room::House); }), "Parent state already set.");
-  EXPECT_EQ(FailureOf([&] { shedState.Exit(Action()); }), "Value cannot be null: exitAction");
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Enter([](Walker&) {}); }), "Enter action or coroutine already set.");
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Parent(Room::House); }), "Parent state already set.");
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Exit(Action()); }), "Value cannot be null: exitAction");
 }
 
 }  // namespace

@@ -48,14 +48,14 @@ Routine WaitForRoutine(Routine inner) {
 
 TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
   const auto numbersTask = AsTask(RoutineOf<int>(YieldValues(1, 2)));
-  EXPECT_EQ(FailureOf([&] { numbersTask.Result(); }), "Coroutine should be completed before get result.");
-  EXPECT_EQ(FailureOf([&] { numbersTask.Wait(); }), "Coroutine should be completed before wait call.");
+  EXPECT_EQ(ExceptionMessageOf([&] { numbersTask.Result(); }), "Coroutine should be completed before get result.");
+  EXPECT_EQ(ExceptionMessageOf([&] { numbersTask.Wait(); }), "Coroutine should be completed before wait call.");
   RunToEnd(numbersTask);
   EXPECT_EQ(numbersTask.Result(), 2);
 
   const auto noValueTask = AsTask(RoutineOf<int>(YieldValues()));
   RunToEnd(noValueTask);
-  EXPECT_EQ(FailureOf([&] { noValueTask.Result(); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { noValueTask.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
   const auto nextFrameTask = AsTask(RoutineOf<bool>(YieldValues(NextFrame{})));
   RunToEnd(nextFrameTask);
@@ -68,7 +68,7 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
   const auto wrongTypeTask =
       AsTask(RoutineOf<std::shared_ptr<Identity>>(YieldValues(std::make_shared<const Identity>())));
   RunToEnd(wrongTypeTask);
-  EXPECT_EQ(FailureOf([&] { wrongTypeTask.Result(); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { wrongTypeTask.Result(); }),
             "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
 }
 
@@ -82,9 +82,9 @@ TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
     EXPECT_TRUE(endedTask.IsFaulted());
     throw std::runtime_error("continuation failure");
   });
-  EXPECT_EQ(FailureOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
+  EXPECT_EQ(ExceptionMessageOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
   RunToEnd(outerTask);
-  EXPECT_EQ(FailureOf([&] { outerTask.Wait(); }), "deep failure");
+  EXPECT_EQ(ExceptionMessageOf([&] { outerTask.Wait(); }), "deep failure");
   EXPECT_EQ(continuationCount, 1);
   EXPECT_EQ(Rig.LogCount("continuation failure"), 1);
   EXPECT_EQ(Rig.LogCount("deep failure"), 0);  // only the task's caller may log it
@@ -109,7 +109,7 @@ TEST_F(TaskTest, TracesContainNoPrivateData) {
     RunToEnd(task);
     task.Result();
     EXPECT_EQ(Rig.LogCount("secret"), 0);
-    return Lines().back();
+    return TakeLogTexts().back();
   };
   EXPECT_EQ(traceOfResult(7), "TRACE Task: Result end with value 7.");
   EXPECT_EQ(traceOfResult(true), "TRACE Task: Result end with value True.");
@@ -128,7 +128,7 @@ TEST_F(TaskTest, CallbacksFromOtherThreadsEndRoutine) {
     failure(ErrorReason("no network", std::make_exception_ptr(std::runtime_error("cable"))));
   }));
   RunToEnd(failedTask);
-  EXPECT_EQ(FailureOf([&] { failedTask.Result(); }), "Async coroutine is failed, reason: no network");
+  EXPECT_EQ(ExceptionMessageOf([&] { failedTask.Result(); }), "Async coroutine is failed, reason: no network");
   EXPECT_NE(DescribeException(failedTask.Exception()).find("cable"), std::string::npos);
 }
 
@@ -140,7 +140,7 @@ TEST_F(TaskTest, TimesOutAndIgnoresLateCallback) {
   ASSERT_FALSE(Rig.RunUntil([&] { return task.IsCompleted(); }, 2.9));
   ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 0.5));
   lateCallback(1);
-  EXPECT_EQ(FailureOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
+  EXPECT_EQ(ExceptionMessageOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
 }
 
 TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
@@ -166,7 +166,7 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "acd");
 
-  executor.SetApplicationHandler([&] { actionLog += "!"; });
+  executor.SetAppStateHandler([&] { actionLog += "!"; });
   Rig.TheEngine().NotifyFocus(true);
   Rig.TheEngine().NotifyPause(true);
   EXPECT_EQ(actionLog, "acd");
@@ -185,10 +185,10 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
 TEST_F(TaskTest, RetryPauseDoublesUntilReset) {
   RetryPause pause;
   const auto measurePause = [&] {
-    const double startedAt = Rig.Clock().FrameSeconds();
+    const double startedAt = Rig.Clock().FrameStartedAt();
     const RoutineHandle waitRoutine = RoutineHost.StartRoutine(pause.Wait());
     EXPECT_TRUE(Rig.RunUntil([&] { return !waitRoutine.IsRunning(); }, 400));
-    return std::lround(Rig.Clock().FrameSeconds() - startedAt);
+    return std::lround(Rig.Clock().FrameStartedAt() - startedAt);
   };
   for (const int seconds : {10, 20, 40, 80, 160, 300, 300}) EXPECT_EQ(measurePause(), seconds);
   pause.Reset();

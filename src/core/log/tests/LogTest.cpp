@@ -74,10 +74,10 @@ TEST_F(LogTest, WritesClassNameAndOnlyEnabledTraces) {
   Session->SetProperty("IsTraceLogEnabled", true);
   log->LogTrace("now");
   log->LogException(std::make_exception_ptr(std::out_of_range("far")));
-  EXPECT_EQ(Lines(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
-  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
+  EXPECT_EQ(TakeLogTexts(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
+  EXPECT_EQ(ExceptionMessageOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
             "Log factory already configured.");
-  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
+  EXPECT_EQ(ExceptionMessageOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
 }
 
 TEST_F(LogTest, WritesOneFilePerDay) {

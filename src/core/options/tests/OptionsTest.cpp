@@ -61,7 +61,7 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   FirstCompany.ApplicationOptions->ElevationPole.reset();
   EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::BubbleTop);  // built-in default
   EXPECT_EQ(Rig.LogCount("Options aren't loaded, load options before call, default values are used"), 1);
-  EXPECT_EQ(FailureOf([&] { Load(); }), "Application options can't be run since active company is null");
+  EXPECT_EQ(ExceptionMessageOf([&] { Load(); }), "Application options can't be run since active company is null");
 
   ActivateCompany(FirstCompany);
   Load();
@@ -72,7 +72,7 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   EXPECT_EQ(options.ElevationPole, ElevationPole());
   EXPECT_EQ(Manager.GetGnssBridgeInfo(), std::pair(std::string("None"), std::string("None")));
   EXPECT_EQ(StoredOptions().StartState, StartState::Calibration);
-  EXPECT_EQ(FailureOf([&] { Load(); }), "Options already loaded");
+  EXPECT_EQ(ExceptionMessageOf([&] { Load(); }), "Options already loaded");
 }
 
 TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
@@ -152,7 +152,7 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
     EXPECT_EQ(Manager.GetOptions().Language, Language::English);
     auto editedOptions = Manager.GetOptions();
     editedOptions.CalloutState = CalloutState::None;
-    EXPECT_NE(FailureOf([&] { Manager.UpdateOptions(editedOptions); }), "");
+    EXPECT_NE(ExceptionMessageOf([&] { Manager.UpdateOptions(editedOptions); }), "");
     EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::None);
 
     std::filesystem::remove(OptionsFile);
@@ -183,7 +183,7 @@ TEST_F(OptionsTest, ChangesOtherOptionsAfterException) {
   editedOptions.SurfaceOffset = std::nanf("");
   editedOptions.ElevationPole = ElevationPole{true, INFINITY};
   editedOptions.ShowOutlines = !editedOptions.ShowOutlines;
-  EXPECT_EQ(FailureOf([&] { Manager.UpdateOptions(editedOptions); }), "first");
+  EXPECT_EQ(ExceptionMessageOf([&] { Manager.UpdateOptions(editedOptions); }), "first");
   const ApplicationOptionsDto storedOptions = StoredOptions();
   EXPECT_EQ(storedOptions.MapProvider, MapProvider::Street);
   EXPECT_EQ(storedOptions.Language, Language::German);
@@ -227,7 +227,7 @@ TEST_F(OptionsTest, KeepsPhoneLanguageIfNoneIsChosen) {
 TEST_F(OptionsTest, LoadingFailsIfCompanyOccursTwice) {
   SecondCompany = FirstCompany;
   ActivateCompany(FirstCompany);
-  EXPECT_NE(FailureOf([&] { Load(); }), "");
+  EXPECT_NE(ExceptionMessageOf([&] { Load(); }), "");
   EXPECT_FALSE(Manager.IsOptionsLoaded());
 }
 
@@ -281,7 +281,7 @@ TEST_F(OptionsTest, RaisesOneEventPerChange) {
 }
 
 TEST_F(OptionsTest, CompanySwitchReportsChangedProviders) {
-  EXPECT_EQ(FailureOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
+  EXPECT_EQ(ExceptionMessageOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
   ActivateCompany(FirstCompany);
   Load();
   std::vector<std::optional<Guid>> reportedProviders;

@@ -95,7 +95,7 @@ TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   const auto screen = SceneObject::Create("Work");
   screen->Add<Canvas>().Order = -1;
   const auto addImage = [&](const Rectangle& image) {
-    RectOf(AddImage(*screen, "Thing", BLACK).Object()).Place({0, 0}, image.Size(), image.Minimum);
+    RectOf(AddImage(*screen, "Thing", BLACK).Object()).PlaceAtAnchor({0, 0}, image.Size(), image.Minimum);
   };
   const Rectangle cornerButton{{260, 580}, {320, 640}};
   for (const auto& [name, screenSize, images, toastTop] :
@@ -139,20 +139,20 @@ TEST_F(ScreenTest, MeasuresShareOfScreenCoveredByLargestPanel) {
   const auto& toastLayout = *NotificationArea->Get<ToastLayout>();
   const auto addImage = [&](const char* name, const Vector2& size) -> ImageGraphic& {
     auto& image = AddImage(*screen, name, WHITE);
-    RectOf(image.Object()).Place({0, 0}, size);
+    RectOf(image.Object()).PlaceAtAnchor({0, 0}, size);
     return image;
   };
   ToastManager->ShowNotificationPermanent(NotificationType::Info, "No sheet");
   for (int i = 0; i < 8; ++i) addImage("Button", {56, 56});
-  EXPECT_LT(toastLayout.LargestPanelRatio(), 0.02f);
+  EXPECT_LT(toastLayout.LargestPanelScreenRatio(), 0.02f);
   addImage("Sheet", {320, 320});
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 0.5f, 0.01f);
   auto& fullScreenImage = addImage("Veil", {320, 640});
   fullScreenImage.IsHittable = false;  // the user can tap through the image, such as the frame of a photo
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 0.5f, 0.01f);
   fullScreenImage.IsHittable = true;
   addImage("Dialog", {200, 100});
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 1, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 1, 0.01f);
 }
 
 // A panel leaves too little space for the toasts, so they must cover it, but not its close button.
@@ -163,12 +163,12 @@ TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   const Guid permanentToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "Models");
   ToastManager->ShowNotification(NotificationType::Info, "Low");
   Rig.RunFrames(1);
-  RectOf(AddImage(*screen, "Sheet", WHITE).Object()).Place({0, 0}, {320, 530});
-  SceneObject& closeButton = AddImage(*screen, "Close", CLEAR).Object();
+  RectOf(AddImage(*screen, "Sheet", WHITE).Object()).PlaceAtAnchor({0, 0}, {320, 530});
+  SceneObject& closeButton = AddImage(*screen, "Close", TRANSPARENT).Object();
   closeButton.Add<Button>();
-  RectOf(closeButton).Place({0, 0}, Vector2(56), {264, 474});
+  RectOf(closeButton).PlaceAtAnchor({0, 0}, Vector2(56), {264, 474});
   for (int i = 0; i < 4; ++i)
-    RectOf(AddButton(*screen, "Row", "").Object()).Place({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
+    RectOf(AddButton(*screen, "Row", "").Object()).PlaceAtAnchor({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
   Wait(1);
   for (SceneObject* toast : NotificationArea->Children())
     EXPECT_FALSE(RectOf(*toast).ScreenRectangle().Overlaps(RectOf(closeButton).ScreenRectangle()));
@@ -181,17 +181,17 @@ TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   screen->Add<Canvas>().Order = -1;
   SceneObject& map = AddRectangle(*screen, "Moved");
   map.Add<TransformGesture>();
-  RectOf(map).Stretch();
+  RectOf(map).FillParent();
   for (int i = 0; i < 400; ++i)  // markers are everywhere except at the bottom
     RectOf(AddImage(map, "Marker", BLACK).Object())
-        .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
+        .PlaceAtAnchor({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
   const Rectangle userMarkerArea{{150, 420}, {170, 440}};
   SceneObject& userMarker = AddImage(map, "User", WHITE).Object();
   userMarker.Add<AvoidedByToasts>();
-  RectOf(userMarker).Place({0, 0}, userMarkerArea.Size(), userMarkerArea.Minimum);
+  RectOf(userMarker).PlaceAtAnchor({0, 0}, userMarkerArea.Size(), userMarkerArea.Minimum);
   const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
   for (const Rectangle& button : buttons)
-    RectOf(AddButton(*screen, "Button", "").Object()).Place({0, 0}, button.Size(), button.Minimum);
+    RectOf(AddButton(*screen, "Button", "").Object()).PlaceAtAnchor({0, 0}, button.Size(), button.Minimum);
   for (const char* text : {"One", "Two", "Three"}) {
     ToastManager->ShowNotification(NotificationType::Info, text);
     Rig.RunFrames(3);
@@ -317,16 +317,16 @@ TEST_F(LoaderTest, ShowsCancelButtonAfterDelay) {
   Loader.ShowLoader();
   Wait(2);
   EXPECT_FALSE(button()->IsActive());
-  Loader.OfferCancel([&] {
+  Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });
   EXPECT_FALSE(button()->IsActive());
   Wait(1.5);
   ASSERT_TRUE(button()->IsActive());
-  Loader.OfferCancel({});
+  Loader.SetCancelFunction({});
   EXPECT_FALSE(button()->IsActive());
-  Loader.OfferCancel([&] {
+  Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });

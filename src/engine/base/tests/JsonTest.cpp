@@ -44,7 +44,7 @@ using ShapePtr = std::shared_ptr<Shape>;
 template <>
 struct JsonConverter<ShapePtr> {
   static ShapePtr Read(const JsonValue& value) {
-    if (value.Required("Kind").AsText() == "circle") return std::make_shared<Circle>(value.As<Circle>());
+    if (value.RequiredMember("Kind").AsText() == "circle") return std::make_shared<Circle>(value.As<Circle>());
     throw JsonError("unknown shape.");
   }
   static void Write(JsonWriter& writer, const ShapePtr&) { writer.Null(); }
@@ -73,7 +73,7 @@ TEST(Json, ConvertsValuesToMemberTypes) {
   EXPECT_TRUE(asset.IsOn);
   EXPECT_EQ(asset.Small, 255);
   EXPECT_FALSE(asset.Provider);
-  EXPECT_EQ(IsoTime(*asset.Made), "2019-07-01T00:00:00Z");
+  EXPECT_EQ(FormatIsoTime(*asset.Made), "2019-07-01T00:00:00Z");
   EXPECT_EQ(asset.At->Latitude, 51.5);
   EXPECT_EQ(asset.Path.at(1).Altitude, 3.5);
   EXPECT_EQ(asset.Notes.front().first, "z");
@@ -141,7 +141,7 @@ TEST(Json, ErrorsNameMemberAndExpectedType) {
 TEST(Json, ConverterCreatesDerivedType) {
   const auto shapes = FromJson<std::vector<ShapePtr>>(R"([{"Radius": 2, "Kind": "circle"}])");
   EXPECT_EQ(std::dynamic_pointer_cast<Circle>(shapes.at(0))->Radius, 2);
-  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // Required("Kind") is case-sensitive
+  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // RequiredMember("Kind") is case-sensitive
 }
 
 }  // namespace

@@ -54,9 +54,9 @@ TEST(Text, LanguageAffectsOnlyTextsForUser) {
   EXPECT_EQ(changeCount, 1);
   EXPECT_EQ(Localise("Menu/depth") + " " + Localise("Menu/only_english") + " " + Localise("Menu/none"),
             "Глубина Pit Menu/none");
-  EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
+  EXPECT_EQ(FormatNumberForUser(12.5, 1, 2) + " " + FormatNumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
             "12,5 0,0 ТРУБА");
-  EXPECT_EQ(NumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + NumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
+  EXPECT_EQ(FormatNumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + FormatNumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
   EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // although ё has the higher code point
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
@@ -95,8 +95,8 @@ TEST(Text, NumbersIgnoreSystemLocale) {
 }
 
 TEST(Text, ParsesAndFormatsTimes) {
-  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
-  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
+  EXPECT_EQ(FormatIsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
+  EXPECT_EQ(FormatIsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
   for (const char* invalid : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
     EXPECT_FALSE(ParseIsoTime(invalid)) << invalid;
   EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);

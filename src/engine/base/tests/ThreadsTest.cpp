@@ -212,7 +212,7 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
     });
     const auto call = SendHttp({.Url = server.Url, .MaxResponseBytes = 5});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, expectedOutcome) << call->Response().Error;
+    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << call->Response().Error;
     EXPECT_EQ(call->Response().Status, expectedOutcome == HttpOutcome::Answered ? 200 : 0);
   }
   EXPECT_EQ(HttpRequest().MaxResponseBytes, 512u * 1024 * 1024);
@@ -233,7 +233,7 @@ TEST(Http, RetriesGetOnceAfterDisconnect) {
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, expectedOutcome) << method << " " << disconnects;
+    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << method << " " << disconnects;
   }
 }
 
@@ -255,7 +255,7 @@ TEST(Http, RepeatsOnlyIdempotentRequests) {
     WaitFor(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, HttpOutcome::Answered);
+    EXPECT_EQ(call->Response().Outcome, HttpOutcome::Answered);
     EXPECT_EQ(receivedRequests, 1 + expectedRequests);
   }
   StopHttp();
@@ -345,7 +345,7 @@ TEST(Http, TimesOutDuringBlockedDnsLookup) {
   while (blockedLookups == 0) std::this_thread::yield();
   scope.Clock->Advance(21);
   WaitFor(call);
-  EXPECT_EQ(call->Response().End, HttpOutcome::ConnectionTimedOut);
+  EXPECT_EQ(call->Response().Outcome, HttpOutcome::ConnectionTimedOut);
   const auto callWithoutDns = SendHttp({.Url = "http://127.0.0.1:1/"});
   WaitFor(callWithoutDns);
   StopHttp();
@@ -410,7 +410,7 @@ TEST(Clock, ClockPauseEndsAfterTimeLimit) {
 TEST(Async, AsyncDeliversResultOrException) {
   const VirtualClockScope scope(2);
   RegisterMainThread();
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   std::stop_source stop;
   const auto runJobThenDelay = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
@@ -434,11 +434,11 @@ TEST(Async, AsyncDeliversResultOrException) {
   EXPECT_EQ(finishedJob.Result(), 21);
   EXPECT_THROW(cancelledJob.Result(), OperationCancelled);
   EXPECT_THROW(failingJob.Result(), std::runtime_error);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(Log, ListenersDoNotReceiveOwnEntries) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   std::atomic<int> receivedEntries{0};
   std::string exceptionText;
   auto failingListener = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
@@ -467,11 +467,11 @@ TEST(Log, ListenersDoNotReceiveOwnEntries) {
   subscription = nullptr;
   WriteLog(LogKind::Info, "nobody");
   EXPECT_EQ(receivedEntries, 401);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(Log, UnsubscribingWaitsForRunningListener) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   std::atomic<bool> shouldStop{false};
   std::thread writer([&] {
     while (!shouldStop) WriteLog(LogKind::Info, "line");
@@ -485,11 +485,11 @@ TEST(Log, UnsubscribingWaitsForRunningListener) {
   }
   shouldStop = true;
   writer.join();
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   std::vector<int> order;
   std::thread([&] {
     PostToMainThread([&] {
@@ -501,7 +501,7 @@ TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
   }).join();
   RunPostedActions();
   EXPECT_EQ(order, (std::vector{1, 2, 3}));
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 struct Listener : Subscriber {

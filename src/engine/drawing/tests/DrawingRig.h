@@ -50,7 +50,7 @@ class DrawingRig : public ::testing::Test {
 
   std::string ColourAt(const Image& image, const Vector3& worldPoint) const {
     const Vector3 pixel = SceneCamera.WorldToScreen(worldPoint);
-    return ToText(image.At(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
+    return ToText(image.PixelAt(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
   }
 
  private:

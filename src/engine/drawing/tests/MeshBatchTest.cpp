@@ -46,7 +46,7 @@ TEST_F(MeshBatchDrawing, DrawsEachMaterialInOneCall) {
   int differentPixelCount = 0;
   for (int y = 0; y < pictureBefore.Height; ++y)
     for (int x = 0; x < pictureBefore.Width; ++x)
-      differentPixelCount += ToText(pictureBefore.At(x, y)) != ToText(LastPicture.At(x, y));
+      differentPixelCount += ToText(pictureBefore.PixelAt(x, y)) != ToText(LastPicture.PixelAt(x, y));
   EXPECT_LT(differentPixelCount, pictureBefore.Width * pictureBefore.Height / 1000);
   House->SetPosition({100, 0, 10});
   EXPECT_EQ(CountDrawCalls(), 0);
@@ -86,9 +86,9 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsImmediately) {
 // Transparent parts cannot be merged, because they must be drawn from far to near.
 TEST_F(MeshBatchDrawing, DrawsPartsSeparatelyWhileTransparent) {
   Rig.Wait(2);
-  SetGlobalFloat("GlobalTransparency", 0.5f);
+  SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   EXPECT_EQ(CountDrawCalls(), 30);
-  SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalTransparency", 1);
   EXPECT_EQ(CountDrawCalls(), 2);
 }
 

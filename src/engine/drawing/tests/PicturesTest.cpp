@@ -11,11 +11,11 @@ namespace {
 
 TEST(Images, EncodesAndDecodesPngAndJpg) {
   Image image(3, 2, {1, 0, 0, 1});
-  image.Set(0, 0, {0, 1, 0, 0.5f});
+  image.SetPixel(0, 0, {0, 1, 0, 0.5f});
   EXPECT_EQ(DecodeImage(EncodePng(image)).Rgba, image.Rgba);
   const Image photo = DecodeImage(EncodeJpg(Image(16, 8, {1, 0, 0, 1}), 90));
   EXPECT_EQ(photo.Width, 16);
-  EXPECT_NEAR(photo.At(3, 3).R, 1, 0.02);
+  EXPECT_NEAR(photo.PixelAt(3, 3).R, 1, 0.02);
 }
 
 constexpr const char* PROGRESSIVE_JPG =
@@ -50,7 +50,8 @@ TEST(Images, DecodesAllPixelFormats) {
   for (const auto& [kind, file, pixels] : cases) {
     const Image image = DecodeImage(FromBase64(file));
     for (int i = 0; i < static_cast<int>(pixels.size()); ++i)
-      EXPECT_EQ(ToText(image.At(i % image.Width, image.Height - 1 - i / image.Width)), pixels[i]) << kind << ' ' << i;
+      EXPECT_EQ(ToText(image.PixelAt(i % image.Width, image.Height - 1 - i / image.Width)), pixels[i])
+          << kind << ' ' << i;
   }
 }
 
@@ -144,14 +145,14 @@ TEST(Images, DamagedFilesUseMemorySafely) {
 
 TEST(Images, ResizingIgnoresColoursOfTransparentPixels) {
   Image image(2, 1, {1, 0, 0, 1});
-  image.Set(1, 0, {0, 0, 1, 0});
-  const Colour averageColour = Resized(image, 1, 1).At(0, 0);
+  image.SetPixel(1, 0, {0, 0, 1, 0});
+  const Colour averageColour = Resized(image, 1, 1).PixelAt(0, 0);
   EXPECT_EQ(averageColour.R, 1);
   EXPECT_EQ(averageColour.B, 0);
   EXPECT_NEAR(averageColour.A, 0.5, 0.01);
-  EXPECT_EQ(Cropped(image, 1, 0, 1, 1).At(0, 0).A, 0);
+  EXPECT_EQ(Cropped(image, 1, 0, 1, 1).PixelAt(0, 0).A, 0);
   EXPECT_THROW(Cropped(image, 1, 0, 2, 1), std::out_of_range);
-  EXPECT_EQ(Resized(Image(), 2, 2).At(1, 1), CLEAR);
+  EXPECT_EQ(Resized(Image(), 2, 2).PixelAt(1, 1), TRANSPARENT);
 }
 
 TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
@@ -225,7 +226,7 @@ TEST(Graphics, StartFailsWithoutGraphicsContext) {
   DrawFrame({});  // must not throw
   EXPECT_THROW(CaptureScreen(), std::runtime_error);
   const auto texture = std::make_shared<Texture>(Image(2, 2, WHITE));
-  EXPECT_EQ(texture->Pixels().At(1, 1), WHITE);
+  EXPECT_EQ(texture->Pixels().PixelAt(1, 1), WHITE);
 }
 
 }  // namespace

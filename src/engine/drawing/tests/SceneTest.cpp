@@ -36,7 +36,7 @@ TEST_F(SceneDrawing, BlendsTransparentObjectsFarToNear) {
   AddShape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // added first, but must be drawn last
   AddShape(QuadMesh(), {0, 0, 4}, "Sprite", GREEN.WithAlpha(0.5f));
   AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
-  const Colour middleColour = Draw().At(160, 120);
+  const Colour middleColour = Draw().PixelAt(160, 120);
   EXPECT_NEAR(middleColour.R, 0.25, 0.01);
   EXPECT_NEAR(middleColour.G, 0.25, 0.01);
   EXPECT_NEAR(middleColour.B, 0.5, 0.01);
@@ -90,7 +90,7 @@ TEST_F(SceneDrawing, TextIsReadableOnWhite) {
     text.Object().SetPosition({0, 0, distanceMetres});
     const Image image = Draw();
     float darkestValue = 1;
-    for (int x = 0; x < image.Width; ++x) darkestValue = std::min(darkestValue, image.At(x, image.Height / 2).G);
+    for (int x = 0; x < image.Width; ++x) darkestValue = std::min(darkestValue, image.PixelAt(x, image.Height / 2).G);
     EXPECT_LT(darkestValue, 0.5f) << distanceMetres;
   }
 }
@@ -163,24 +163,24 @@ TEST_F(SceneDrawing, OwnMaterialsDoNotChangeSharedOnes) {
 }
 
 TEST_F(SceneDrawing, ReadsPixelsOfTargetTextures) {
-  SceneCamera.TargetTexture = Texture::Target(64, 32);
-  SceneCamera.ClearColour = CLEAR;
+  SceneCamera.TargetTexture = Texture::CreateTarget(64, 32);
+  SceneCamera.ClearColour = TRANSPARENT;
   AddShape(QuadMesh(), {0, 0.5f, 2}, "Sprite", GREEN.WithAlpha(0.5f));
   SceneCamera.DrawNow();
-  const Colour colourOnShape = SceneCamera.TargetTexture->Pixels().At(32, 20),
-               colourBesideShape = SceneCamera.TargetTexture->Pixels().At(32, 10);
+  const Colour colourOnShape = SceneCamera.TargetTexture->Pixels().PixelAt(32, 20),
+               colourBesideShape = SceneCamera.TargetTexture->Pixels().PixelAt(32, 10);
   EXPECT_NEAR(colourOnShape.G, 1, 0.01);  // not darkened by the transparent background
   EXPECT_NEAR(colourOnShape.A, 0.5, 0.01);
-  EXPECT_EQ(colourBesideShape, CLEAR);
+  EXPECT_EQ(colourBesideShape, TRANSPARENT);
 }
 
 TEST_F(SceneDrawing, DrawsTheCameraImageAsBackground) {
   SceneCamera.ClearMode = Camera::Clear::Background;
-  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(Draw().PixelAt(160, 120)), BACKGROUND_COLOUR);
   SetCameraBackground(std::make_shared<Texture>(Image(2, 2, GREEN)));
-  EXPECT_EQ(Draw().At(160, 120), GREEN);
+  EXPECT_EQ(Draw().PixelAt(160, 120), GREEN);
   SetCameraBackground(nullptr);
-  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(Draw().PixelAt(160, 120)), BACKGROUND_COLOUR);
 }
 
 TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
@@ -188,8 +188,8 @@ TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
   SceneCamera.ClearMode = Camera::Clear::Background;
   SetCameraBackground(picture);
   for (int device = 0; device < 2; ++device) {
-    EXPECT_EQ(Draw().At(160, 120), GREEN);
-    EXPECT_EQ(picture->Pixels().At(1, 1), GREEN);
+    EXPECT_EQ(Draw().PixelAt(160, 120), GREEN);
+    EXPECT_EQ(picture->Pixels().PixelAt(1, 1), GREEN);
     RenewContext();
   }
 }
@@ -210,7 +210,7 @@ TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
     Image cameraImage(pictureSize.first, pictureSize.second, GREEN);
     for (int y = -SQUARE_SIDE / 2; y < SQUARE_SIDE / 2; ++y)
       for (int x = -SQUARE_SIDE / 2; x < SQUARE_SIDE / 2; ++x)
-        cameraImage.Set(cameraImage.Width / 2 + x, cameraImage.Height / 2 + y, RED);
+        cameraImage.SetPixel(cameraImage.Width / 2 + x, cameraImage.Height / 2 + y, RED);
     SetCameraBackground(std::make_shared<Texture>(cameraImage));
     SceneCamera.Projection =
         glm::scale(Matrix4(1), {float(WIDTH) / projectionSize.first, float(HEIGHT) / projectionSize.second, 1}) *
@@ -220,12 +220,12 @@ TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
       SCOPED_TRACE(::testing::Message() << "picture " << pictureSize.first << " x " << pictureSize.second
                                         << ", projection " << projectionSize.first << " x " << projectionSize.second
                                         << ", target " << width);
-      SceneCamera.TargetTexture = Texture::Target(width, height);
+      SceneCamera.TargetTexture = Texture::CreateTarget(width, height);
       SceneCamera.DrawNow();
       const Image targetImage = SceneCamera.TargetTexture->Pixels();
       const auto colourAt = [&](float x, float y) {  // x and y in pixels of the camera image, from its centre
         return ToText(
-            targetImage.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
+            targetImage.PixelAt(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
       };
       constexpr float INSIDE = SQUARE_SIDE / 2 - 3, OUTSIDE = SQUARE_SIDE / 2 + 3;
       EXPECT_EQ(colourAt(INSIDE, INSIDE), ToText(RED));
@@ -239,8 +239,8 @@ TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
 }
 
 TEST_F(SceneDrawing, DrawsSpritesUprightWithoutDarkRim) {
-  Image picture(2, 2, CLEAR);
-  picture.Set(0, 1, RED);  // top left
+  Image picture(2, 2, TRANSPARENT);
+  picture.SetPixel(0, 1, RED);  // top left
   auto& sprite = SceneObject::Create("sprite")->Add<SpriteRenderer>();
   sprite.Sprite = std::make_shared<Texture>(picture);
   sprite.PixelsPerMetre = 1;
@@ -248,7 +248,7 @@ TEST_F(SceneDrawing, DrawsSpritesUprightWithoutDarkRim) {
   SceneCamera.ClearColour = RED;
   const Image imageOnRed = Draw();
   // Red blends into red, without a dark rim.
-  for (int x = 100; x < 220; ++x) ASSERT_EQ(imageOnRed.At(x, 150), RED) << x;
+  for (int x = 100; x < 220; ++x) ASSERT_EQ(imageOnRed.PixelAt(x, 150), RED) << x;
   SceneCamera.ClearColour = BLACK;
   const Image imageOnBlack = Draw();
   EXPECT_EQ(ColourAt(imageOnBlack, {-0.9f, 0.9f, 4}), ToText(RED));
@@ -295,16 +295,17 @@ TEST_F(SceneDrawing, DrawsOutlinesThroughNearerObjects) {
   const Image image = Draw();
   const Vector3 edgePixel = SceneCamera.WorldToScreen({0.5f, 0, 4});
   const int edgeX = static_cast<int>(edgePixel.x), edgeY = static_cast<int>(edgePixel.y);
-  EXPECT_EQ(image.At(edgeX + 3, edgeY), GREEN);
-  EXPECT_EQ(image.At(edgeX - 3, edgeY), RED);
-  EXPECT_EQ(image.At(edgeX + 9, edgeY), RED);
+  EXPECT_EQ(image.PixelAt(edgeX + 3, edgeY), GREEN);
+  EXPECT_EQ(image.PixelAt(edgeX - 3, edgeY), RED);
+  EXPECT_EQ(image.PixelAt(edgeX + 9, edgeY), RED);
 }
 
 TEST_F(SceneDrawing, DrawsCubeTextureRoundTheCamera) {
   constexpr Colour YELLOW{1, 1, 0};
-  const auto cubeTexture = Texture::Cube(4);
+  const auto cubeTexture = Texture::CreateCube(4);
   Image southFace(4, 4, RED);
-  for (int x = 0; x < 4; ++x) southFace.Set(x, 0, GREEN), southFace.Set(x, 1, GREEN);  // the lower half of the picture
+  for (int x = 0; x < 4; ++x)
+    southFace.SetPixel(x, 0, GREEN), southFace.SetPixel(x, 1, GREEN);  // the lower half of the picture
   cubeTexture->SetFace(CubeFace::PositiveZ, southFace);
   cubeTexture->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // shown in the west
   cubeTexture->SetFace(CubeFace::NegativeY, Image(4, 4, BLUE));    // shown above the camera
@@ -312,12 +313,12 @@ TEST_F(SceneDrawing, DrawsCubeTextureRoundTheCamera) {
   panorama.SharedMaterial()->SetTexture("_Cube", cubeTexture);
   CameraObject->SetEuler({0, 180, 0});
   const Image southView = Draw();
-  EXPECT_EQ(southView.At(160, 200), RED);
-  EXPECT_EQ(southView.At(160, 40), GREEN);
+  EXPECT_EQ(southView.PixelAt(160, 200), RED);
+  EXPECT_EQ(southView.PixelAt(160, 40), GREEN);
   CameraObject->SetEuler({0, 270, 0});
-  EXPECT_EQ(Draw().At(160, 120), YELLOW);
+  EXPECT_EQ(Draw().PixelAt(160, 120), YELLOW);
   CameraObject->SetEuler({270, 0, 0});
-  EXPECT_EQ(Draw().At(160, 120), BLUE);
+  EXPECT_EQ(Draw().PixelAt(160, 120), BLUE);
 }
 
 TEST_F(SceneDrawing, DrawsLatinCyrillicAndChineseText) {
@@ -330,7 +331,7 @@ TEST_F(SceneDrawing, DrawsLatinCyrillicAndChineseText) {
     DestroyNow(&renderer.Object());
     int brightPixelCount = 0;
     for (int x = 0; x < image.Width; ++x)
-      for (int y = 0; y < image.Height; ++y) brightPixelCount += image.At(x, y).R > 0.8f;
+      for (int y = 0; y < image.Height; ++y) brightPixelCount += image.PixelAt(x, y).R > 0.8f;
     return brightPixelCount;
   };
   for (const char* text : {"Valve", "Вода", "水道"}) {

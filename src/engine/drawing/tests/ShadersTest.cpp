@@ -40,24 +40,24 @@ TEST_F(Shaders, GlobalSettingsHidePartsOfObjects) {
   auto& ground = AddGround("Custom/TransparentSetting");
   Material& material = *ground.SharedMaterial();
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
-  SetGlobalFloat("GlobalTransparency", 0);
+  SetGlobalShaderFloat("GlobalTransparency", 0);
   EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
   material.SetFloat("GlobalTransparency", 1);  // the material's own value has priority
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
 
-  SetGlobalVector("CrossSectionPoint", {0, 0, 1, 0});
-  SetGlobalVector("CrossSectionNormal", {0, 0, 1, 0});
+  SetGlobalShaderVector("CrossSectionPoint", {0, 0, 1, 0});
+  SetGlobalShaderVector("CrossSectionNormal", {0, 0, 1, 0});
   EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
   EXPECT_TRUE(IsVisibleAt({2, 0, 2}));
-  SetGlobalVector("CrossSectionNormal", Vector4(0));
+  SetGlobalShaderVector("CrossSectionNormal", Vector4(0));
 
-  SetGlobalFloat("GlobalOcclusionRadius", 3);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", 3);
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
   EXPECT_FALSE(IsVisibleAt({4, 0, 0}));
   material.EnableKeyword("IGNORE_GLOBAL_OCCLUSION");
   EXPECT_TRUE(IsVisibleAt({4, 0, 0}));
-  SetGlobalFloat("GlobalOcclusionRadius", 0);
-  SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", 0);
+  SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
@@ -65,22 +65,22 @@ TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
     AddShape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
-  const float redBefore = Draw().At(160, 120).R;
+  const float redBefore = Draw().PixelAt(160, 120).R;
   AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // a dark pane in front, drawn last
   AddShape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
-  EXPECT_NEAR(Draw().At(160, 120).R, redBefore / 2, 0.02);
-  SetGlobalFloat("GlobalTransparency", 0.5f);
+  EXPECT_NEAR(Draw().PixelAt(160, 120).R, redBefore / 2, 0.02);
+  SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // each object separately, from far to near
-  SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
   auto& ground = AddGround("PitClipping");  // moved 2 m below the ground, into a pit 3 m deep
   ground.Object().SetPosition({0, -2, 0});
-  SetGlobalVector("PitViewPosition", Vector4(0));
-  SetGlobalFloat("PitViewRadius", 1);
-  SetGlobalFloat("PitViewHeight", 3);
+  SetGlobalShaderVector("PitViewPosition", Vector4(0));
+  SetGlobalShaderFloat("PitViewRadius", 1);
+  SetGlobalShaderFloat("PitViewHeight", 3);
   for (const char* shader : {"PitClipping", "Selection", "Highlight"}) {
     ground.SharedMaterial()->SetShader(shader);
     EXPECT_TRUE(IsVisibleAt({0.9f, -2, 0}));
@@ -89,7 +89,7 @@ TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
   ground.SharedMaterial()->SetShader("PitPortal");
   EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // outside the pit's radius, but visible through its opening
   EXPECT_FALSE(IsVisibleAt({1.3f, -2, 0}));
-  SetGlobalFloat("PitViewHeight", 1);
+  SetGlobalShaderFloat("PitViewHeight", 1);
   EXPECT_FALSE(IsVisibleAt({0, -2, 0}));
 }
 
@@ -103,7 +103,7 @@ TEST_F(Shaders, ClipsAtPlanesAndRepeatsTextures) {
   EXPECT_TRUE(IsVisibleAt({1, 0, 0}));
 
   Image blackAndWhiteImage(2, 1, WHITE);
-  blackAndWhiteImage.Set(0, 0, BLACK);
+  blackAndWhiteImage.SetPixel(0, 0, BLACK);
   material.SetMainColour(WHITE);
   material.SetMainTexture(
       std::make_shared<Texture>(blackAndWhiteImage, Texture::Filter::Nearest, Texture::Wrap::Repeat));

@@ -158,9 +158,9 @@ TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
   const auto isDrawn = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasImage(); };
   const Letter firstLetter = atlas.Get(U'一', FontStyle::Regular);
   char32_t firstBlankLetter = U'一';
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   while (isDrawn(firstBlankLetter)) ++firstBlankLetter;
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
   EXPECT_GT(firstBlankLetter - U'一', 2500u);
   for (const char32_t letter : U"-2.6m") EXPECT_TRUE(letter == 0 || isDrawn(letter));
 

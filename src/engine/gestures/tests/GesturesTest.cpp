@@ -38,11 +38,11 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   Rig.Wait(1);
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(3);  // a press of any length counts as a tap
-  Rig.Lift(SCREEN_CENTRE);
+  Rig.Release(SCREEN_CENTRE);
   Rig.Tap({10, 10});  // beside the box, so not counted
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(50, 0));
-  Rig.Lift(SCREEN_CENTRE);  // no tap, as the pointer had moved too far away
+  Rig.Release(SCREEN_CENTRE);  // no tap, as the pointer had moved too far away
   EXPECT_EQ(tapCounts, (std::vector{1, 2, 1, 1}));
 }
 
@@ -57,7 +57,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
       Rig.Wait(1);
       Rig.Press(SCREEN_CENTRE);
       Rig.MoveTo(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      Rig.Lift(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
+      Rig.Release(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
       return std::pair(std::exchange(lastTapCount, 0), std::exchange(startedDrags, 0));
     };
     EXPECT_EQ(dragBy(1.5f), std::pair(1, 0)) << pixelsPerMillimetre;
@@ -90,7 +90,7 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
     Rig.Press(SCREEN_CENTRE);
     Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 20));
     Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 50));
-    Rig.Lift(SCREEN_CENTRE + Vector2(0, 50));
+    Rig.Release(SCREEN_CENTRE + Vector2(0, 50));
   };
   dragOnce();
   EXPECT_EQ(taps, 0);
@@ -128,7 +128,7 @@ TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
     };
     Rig.Press(SCREEN_CENTRE);
     Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 20));
-    Rig.Lift(SCREEN_CENTRE + Vector2(0, 20));
+    Rig.Release(SCREEN_CENTRE + Vector2(0, 20));
     EXPECT_EQ(startedDrags, cancelMoment < 2 ? 0 : 1) << cancelMoment;
     EXPECT_EQ(completedDrags, startedDrags) << cancelMoment;
     EXPECT_EQ(lastState, GestureState::Idle) << cancelMoment;
@@ -144,18 +144,18 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
     rotationDegrees += transform.DeltaRotationDegrees;
     totalScale *= transform.DeltaScale;
   });
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(-20, 0), 0);
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(20, 0), 1);
-  Rig.Frame();
-  Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, -40), 0);
-  Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, 40), 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(-20, 0), 0);
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(20, 0), 1);
+  Rig.RunInputFrame();
+  Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, -40), 0);
+  Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, 40), 1);
+  Rig.RunInputFrame();
   EXPECT_NEAR(rotationDegrees, 90, 0.1);
   EXPECT_NEAR(totalScale, 2, 0.01);
   EXPECT_EQ(PressedPointerCount(), 2);
-  Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 0);
-  Rig.Put(TouchPhase::Cancelled, SCREEN_CENTRE, 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE, 0);
+  Rig.AddTouch(TouchPhase::Cancelled, SCREEN_CENTRE, 1);
+  Rig.RunInputFrame();
 }
 
 TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
@@ -170,15 +170,15 @@ TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
   EXPECT_EQ(longPresses, 0);
   Rig.Wait(0.4);
   EXPECT_EQ(longPresses, 1);
-  Rig.Lift(SCREEN_CENTRE);
+  Rig.Release(SCREEN_CENTRE);
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 50));
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 120));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 120));
   EXPECT_EQ(flickPixels, Vector2(0, 120));
   flickPixels = Vector2(0);
-  flick.Allowed = FlickGesture::Direction::Horizontal;
+  flick.AllowedDirection = FlickGesture::Direction::Horizontal;
   Rig.Press(SCREEN_CENTRE);
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 120));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 120));
   EXPECT_EQ(flickPixels, Vector2(0));
 }
 
@@ -190,16 +190,16 @@ TEST_F(TouchGestures, FrameRateDoesNotChangeFlickLength) {
   for (const double frameSeconds : {1.0 / 30, 0.045, 0.07, 0.1}) {
     const auto runFrame = [&] {
       Rig.AdvanceWithoutFrames(frameSeconds - TestRig::FRAME_SECONDS);
-      Rig.Frame();
+      Rig.RunInputFrame();
     };
     flickPixels = Vector2(0);
-    Rig.Put(TouchPhase::Began, SCREEN_CENTRE);
+    Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE);
     runFrame();
     for (double elapsedSeconds = frameSeconds; elapsedSeconds < DURATION_SECONDS; elapsedSeconds += frameSeconds) {
-      Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * elapsedSeconds));
+      Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * elapsedSeconds));
       runFrame();
     }
-    Rig.Put(TouchPhase::Ended, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * DURATION_SECONDS));
+    Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * DURATION_SECONDS));
     runFrame();
     EXPECT_NEAR(flickPixels.y, 80, 1) << frameSeconds;
   }
@@ -212,7 +212,7 @@ TEST_F(TouchGestures, IgnoresFlicksShorterThanSixMillimetres) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     for (const auto& [millimetres, expectedFlicks] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
       Rig.Press(SCREEN_CENTRE);
-      Rig.Lift(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
+      Rig.Release(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
       EXPECT_EQ(std::exchange(flicks, 0), expectedFlicks) << pixelsPerMillimetre << " " << millimetres;
     }
   }
@@ -226,7 +226,7 @@ TEST_F(TouchGestures, FlickCancelsTap) {
       std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
                   Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
   Rig.Press(SCREEN_CENTRE);
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 70));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 70));
   EXPECT_EQ(flicks, 1);
   EXPECT_EQ(taps, 0);
 }
@@ -252,7 +252,7 @@ TEST_F(TouchGestures, RecognisesTapImmediatelyAfterDrag) {
   Parent->Add<TransformGesture>();
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 60));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Tap(SCREEN_CENTRE);
   EXPECT_EQ(taps, 1);
 }
@@ -270,12 +270,12 @@ TEST_F(TouchGestures, ListenerMayDisableItsGesture) {
                                   })};
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 60));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
   EXPECT_EQ(completedDrags, 1);
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(1.4);
   EXPECT_FALSE(longPress.IsEnabled());
-  Rig.Lift(SCREEN_CENTRE);
+  Rig.Release(SCREEN_CENTRE);
 }
 
 TEST_F(TouchGestures, ReleasesPointerAfterListenerThrows) {
@@ -300,30 +300,30 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
   int moveCounts = 0;  // 1 for each move of otherBox, 10 for each move of Box
   const auto tokens = std::vector{otherBoxDrag.Transformed.Subscribe([&] { moveCounts += 1; }),
                                   boxDrag.Transformed.Subscribe([&] { moveCounts += 10; })};
-  Rig.Put(TouchPhase::Began, otherCentre, 0);
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE, 1);
-  Rig.Frame();
-  Rig.Put(TouchPhase::Moved, otherCentre + Vector2(20, 0), 0);
-  Rig.Frame();
-  Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(20, 0), 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Began, otherCentre, 0);
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 1);
+  Rig.RunInputFrame();
+  Rig.AddTouch(TouchPhase::Moved, otherCentre + Vector2(20, 0), 0);
+  Rig.RunInputFrame();
+  Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(20, 0), 1);
+  Rig.RunInputFrame();
   EXPECT_EQ(moveCounts, 11);
-  Rig.Put(TouchPhase::Ended, otherCentre, 0);
-  Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Ended, otherCentre, 0);
+  Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE, 1);
+  Rig.RunInputFrame();
 }
 
 TEST_F(TouchGestures, TwoPointersRaiseNoFlick) {
   int flicks = 0;
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 0);
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(50, 0), 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 0);
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(50, 0), 1);
+  Rig.RunInputFrame();
   Rig.RunFrames(5);
-  Rig.Put(TouchPhase::Ended, SCREEN_CENTRE - Vector2(50, 0), 0);
-  Rig.Frame();
-  Rig.Put(TouchPhase::Ended, SCREEN_CENTRE + Vector2(50, 0), 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE - Vector2(50, 0), 0);
+  Rig.RunInputFrame();
+  Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE + Vector2(50, 0), 1);
+  Rig.RunInputFrame();
   EXPECT_EQ(flicks, 0);
 }
 
@@ -341,14 +341,14 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, innerBox);
   ASSERT_EQ(HitsAt(besideInnerBox).front().Target, Box);
   for (const int firstReleasedId : {0, 1}) {
-    Rig.Put(TouchPhase::Began, SCREEN_CENTRE, 0);
-    Rig.Put(TouchPhase::Began, besideInnerBox, 1);
-    Rig.Frame();
-    Rig.Put(TouchPhase::Moved, besideInnerBox + Vector2(40, 0), 1);
-    Rig.Frame();
+    Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 0);
+    Rig.AddTouch(TouchPhase::Began, besideInnerBox, 1);
+    Rig.RunInputFrame();
+    Rig.AddTouch(TouchPhase::Moved, besideInnerBox + Vector2(40, 0), 1);
+    Rig.RunInputFrame();
     for (const int pointerId : {firstReleasedId, 1 - firstReleasedId}) {
-      Rig.Put(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInnerBox + Vector2(40, 0), pointerId);
-      Rig.Frame();
+      Rig.AddTouch(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInnerBox + Vector2(40, 0), pointerId);
+      Rig.RunInputFrame();
     }
     EXPECT_EQ(taps, 0) << firstReleasedId;
   }
@@ -358,17 +358,17 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   // After a drag by two pointers, one of them taps while the other one stays pressed. The tap counts only if the other
   // pointer moves less than the tap tolerance.
   Rig.Wait(1);
-  Rig.Put(TouchPhase::Began, besideInnerBox, 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Began, besideInnerBox, 1);
+  Rig.RunInputFrame();
   Rig.Press(SCREEN_CENTRE - Vector2(0, 20));
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 40));
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 40));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 40));
   for (const int millimetres : {1, 5}) {
     Rig.Wait(1);
     Rig.Press(SCREEN_CENTRE);
-    Rig.Put(TouchPhase::Moved, besideInnerBox + Vector2(0, millimetres * 10), 1);
-    Rig.Frame();
-    Rig.Lift(SCREEN_CENTRE);
+    Rig.AddTouch(TouchPhase::Moved, besideInnerBox + Vector2(0, millimetres * 10), 1);
+    Rig.RunInputFrame();
+    Rig.Release(SCREEN_CENTRE);
     EXPECT_EQ(taps, 2) << millimetres;
   }
 }
@@ -378,16 +378,17 @@ TEST_F(TouchGestures, DragReportsCompleteMovement) {
   auto& drag = Box->Add<TransformGesture>();
   auto& pointer = Box->Add<PointerGesture>();
   Vector2 transformedPixels(0), stateChangedPixels(0), movedPixels(0);
-  const auto tokens = std::vector{
-      drag.Transformed.Subscribe([&] { transformedPixels += drag.DeltaPixels; }),
-      drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-        if (now == GestureState::Changed) stateChangedPixels += drag.DeltaPixels;
-      }),
-      pointer.Moved.Subscribe([&](const PointerEvent& event) { movedPixels += event.Position - event.Previous; })};
+  const auto tokens = std::vector{drag.Transformed.Subscribe([&] { transformedPixels += drag.DeltaPixels; }),
+                                  drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
+                                    if (now == GestureState::Changed) stateChangedPixels += drag.DeltaPixels;
+                                  }),
+                                  pointer.Moved.Subscribe([&](const PointerEvent& event) {
+                                    movedPixels += event.Position - event.PreviousPosition;
+                                  })};
   Rig.Press(SCREEN_CENTRE);
   for (const float x : {4, 8, 12, 16}) Rig.MoveTo(SCREEN_CENTRE + Vector2(x, 0));
   Rig.RunFrames(3);  // the pointer does not move
-  Rig.Lift(SCREEN_CENTRE + Vector2(30, 0));
+  Rig.Release(SCREEN_CENTRE + Vector2(30, 0));
   EXPECT_EQ(transformedPixels, Vector2(30, 0));
   EXPECT_EQ(stateChangedPixels, Vector2(30, 0));
   EXPECT_EQ(movedPixels, Vector2(30, 0));
@@ -410,7 +411,7 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   hidesParentOnOver = true;
   Parent->SetActive(true);
   Rig.Press(SCREEN_CENTRE);
-  Rig.Lift(SCREEN_CENTRE);
+  Rig.Release(SCREEN_CENTRE);
   EXPECT_EQ(trackerEvents, "in out in out ");
 }
 
@@ -429,7 +430,7 @@ TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   EXPECT_EQ(pressGesture.State(), GestureState::Began);
   EXPECT_EQ(parentMoves, 0);
-  Rig.Lift(SCREEN_CENTRE + Vector2(0, 60));
+  Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
 }
 
 TEST_F(TouchGestures, SecondPointerCausesNoJump) {
@@ -442,13 +443,13 @@ TEST_F(TouchGestures, SecondPointerCausesNoJump) {
   });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(30, 0));
-  Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(50, 0), 0);
-  Rig.Put(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 1);
-  Rig.Frame();
+  Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(50, 0), 0);
+  Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 1);
+  Rig.RunInputFrame();
   EXPECT_EQ(movedPixels, Vector2(50, 0));
   EXPECT_EQ(totalScale, 1);
-  Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 1);
-  Rig.Lift(SCREEN_CENTRE + Vector2(50, 0));
+  Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE, 1);
+  Rig.Release(SCREEN_CENTRE + Vector2(50, 0));
 }
 
 TEST_F(TouchGestures, CopyKeepsSettingsAndSimultaneousGestures) {

@@ -594,8 +594,8 @@ TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
                                 [&] {
                                   if (++eventCount < 4) animator.Play("slide");
                                 }}},
-                    .Placements = {{PlacementPart::Position, {{0, {0, 0, 0}}, {1, {2, 0, 0}}}},
-                                   {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
+                    .PlacementTracks = {{PlacementPart::Position, {{0, {0, 0, 0}}, {1, {2, 0, 0}}}},
+                                        {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
   animator.Play("slide");
   rig.RunFrames(3);
   EXPECT_EQ(eventCount, 4);  // in each frame, the event restarts the clip, up to a count of 4

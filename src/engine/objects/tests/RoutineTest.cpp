@@ -226,12 +226,12 @@ TEST_F(RoutineTest, RoutineCanBeSteppedManually) {
     co_yield std::string("two");
   };
   Routine routine = yieldTwoValues();
-  EXPECT_FALSE(routine.Current().has_value());
+  EXPECT_FALSE(routine.LastValue().has_value());
   EXPECT_TRUE(routine.Step());
-  EXPECT_EQ(std::any_cast<int>(routine.Current()), 1);
+  EXPECT_EQ(std::any_cast<int>(routine.LastValue()), 1);
   EXPECT_TRUE(routine.Step());
   EXPECT_FALSE(routine.Step());
-  EXPECT_EQ(std::any_cast<std::string>(routine.Current()), "two");
+  EXPECT_EQ(std::any_cast<std::string>(routine.LastValue()), "two");
 }
 
 Routine StopAllInFirstStep(TestComponent* owner, int* stepCount) {

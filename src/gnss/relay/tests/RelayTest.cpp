@@ -46,7 +46,7 @@ TEST(RelayProtocol, RejectsInvalidFrames) {
            {std::string("\x08\0\0\0\3???", 8), IncorrectMessageFormat}}) {
     FrameReader reader;
     reader.Add(bytes);
-    EXPECT_EQ(FailureOf([&] { reader.Next(); }), ToText(fault));
+    EXPECT_EQ(ExceptionMessageOf([&] { reader.Next(); }), ToText(fault));
   }
 }
 
@@ -81,12 +81,13 @@ TEST(GnssMessages, ReadingRestoresWrittenMessage) {
               GnssData::PRECISION_LIMIT);
   }
 
-  EXPECT_EQ(FailureOf([] { ReadGnssMessage(R"({"MessageType":2})"); }), "Unsupported type of message 2");
+  EXPECT_EQ(ExceptionMessageOf([] { ReadGnssMessage(R"({"MessageType":2})"); }), "Unsupported type of message 2");
   // If a part is missing, the message is rejected. It must not become a fix at 0, 0.
   for (const char* member : {"Latitude", "MetaInfo", "Gga", "RawData"})
-    EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, member, "Other")); }), "") << member;
-  EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, "45.5", "455")); }), "");
-  for (std::size_t i = 0; i < text.size(); ++i) EXPECT_NE(FailureOf([&] { ReadGnssMessage(text.substr(0, i)); }), "");
+    EXPECT_NE(ExceptionMessageOf([&] { ReadGnssMessage(Replace(text, member, "Other")); }), "") << member;
+  EXPECT_NE(ExceptionMessageOf([&] { ReadGnssMessage(Replace(text, "45.5", "455")); }), "");
+  for (std::size_t i = 0; i < text.size(); ++i)
+    EXPECT_NE(ExceptionMessageOf([&] { ReadGnssMessage(text.substr(0, i)); }), "");
 }
 
 struct TestNtpProvider : Component, INtpProvider {
@@ -107,10 +108,10 @@ class BridgeTest : public PlomTest {
     Session->SetProperty("IdentityData", signInTask.Result());
   }
   void StartListening() {
-    auto& mainThreadQueue = Owner->Object().GetOrAdd<ExecuteOnMainThread>();
-    Provider = std::make_unique<BridgeGnssProvider>(&*Owner, &mainThreadQueue, "van", "Van",
-                                                    &Owner->Object().GetOrAdd<TestNtpProvider>(), "127.0.0.1", Port,
-                                                    DispatchedMessages);
+    auto& mainThreadQueue = RoutineHost->Object().GetOrAdd<ExecuteOnMainThread>();
+    Provider = std::make_unique<BridgeGnssProvider>(&*RoutineHost, &mainThreadQueue, "van", "Van",
+                                                    &RoutineHost->Object().GetOrAdd<TestNtpProvider>(), "127.0.0.1",
+                                                    Port, DispatchedMessages);
     Provider->StartListenDeviceAsync(
         "", [this](const auto& name, const auto& address) { CallbackTexts.push_back(name + " " + address); },
         [this](const ErrorReason& reason) { CallbackTexts.push_back(reason.ErrorMessage); },
@@ -203,7 +204,7 @@ TEST_F(BridgeTest, ReportsRefusedConnectionAsTimeout) {
 }
 
 TEST_F(BridgeTest, ReportsErrorWithoutAccessToken) {
-  Server.Fail({.Path = "gnssbridgeaccess", .Status = 500});
+  Server.AddFault({.Path = "gnssbridgeaccess", .Status = 500});
   StartListening();
   ASSERT_TRUE(WaitUntil([&] { return !CallbackTexts.empty(); }));
   EXPECT_THAT(CallbackTexts, ElementsAre("No paired devices!"));

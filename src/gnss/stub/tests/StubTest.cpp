@@ -14,9 +14,9 @@ struct EmptyOptionsStore : IApplicationOptionsStore {
 };
 
 TEST_F(PlomTest, StubSendsInventedFixes) {
-  auto& stub = Owner->Object().Add<GnssProviderStub>();
+  auto& stub = RoutineHost->Object().Add<GnssProviderStub>();
   stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()),
-            &Owner->Object().Add<TestNtpProvider>());
+            &RoutineHost->Object().Add<TestNtpProvider>());
   std::vector<GnssData> fixes;
   std::string errorMessage;
   const auto startListening = [&] {

@@ -21,7 +21,7 @@ class MapCanvasTest : public OrganisationTest {
     canvas->Add<Canvas>();
     SceneObject& mask = AddRectangle(*canvas, "Map");
     mask.Add<ImageGraphic>();
-    RectOf(mask).Stretch();
+    RectOf(mask).FillParent();
     mask.Add<TransformGesture>();
     Transformer = &mask.Add<RectTransformer>();
     Transformer->ScalingTransform = SceneObject::Create("Scaling", &mask);
@@ -46,7 +46,7 @@ class MapCanvasTest : public OrganisationTest {
   }
   // Makes the downloads of pictures fail, for tests that need only the tiles' positions. Drawing pictures takes most of
   // a test's time.
-  void DisablePictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
+  void DisablePictures() { Server.AddFault({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
   std::string DescribePose() const {
     const Vector3 place = Transformer->TranslationTransform->LocalPosition();
@@ -56,10 +56,11 @@ class MapCanvasTest : public OrganisationTest {
   // Count of the tiles in this container that have a picture.
   std::size_t CountPictures(std::string_view containerName) const {
     const SceneObject* container = Tiles->TileContainer->FindChild(containerName);
-    return container ? static_cast<std::size_t>(std::ranges::count_if(
-                           container->Children(),
-                           [](SceneObject* tile) { return tile->Get<ImageGraphic>()->Picture().Image != nullptr; }))
-                     : 0;
+    return container
+               ? static_cast<std::size_t>(std::ranges::count_if(
+                     container->Children(),
+                     [](SceneObject* tile) { return tile->Get<ImageGraphic>()->CurrentSprite().Image != nullptr; }))
+               : 0;
   }
   // True if a sharp tile covers this pixel.
   bool IsPixelCovered(const Vector2& pixel) const {
@@ -113,14 +114,15 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
     Transformer->RotationTransform->SetLocalEuler({0, 0, test.Degrees});
     Scale(test.Scale);
     for (std::size_t i = 0; i < test.FirstFinger.size(); ++i) {
-      Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.FirstFinger[i], 0);
-      if (!test.SecondFinger.empty()) Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.SecondFinger[i], 1);
-      Rig.Frame();
+      Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.FirstFinger[i], 0);
+      if (!test.SecondFinger.empty())
+        Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.SecondFinger[i], 1);
+      Rig.RunInputFrame();
     }
     EXPECT_EQ(DescribePose(), test.ExpectedPose);
-    Rig.Put(TouchPhase::Ended, test.FirstFinger.back(), 0);
-    if (!test.SecondFinger.empty()) Rig.Put(TouchPhase::Ended, test.SecondFinger.back(), 1);
-    Rig.Frame();
+    Rig.AddTouch(TouchPhase::Ended, test.FirstFinger.back(), 0);
+    if (!test.SecondFinger.empty()) Rig.AddTouch(TouchPhase::Ended, test.SecondFinger.back(), 1);
+    Rig.RunInputFrame();
     EXPECT_EQ(Transformer->State(), TransformerState::Idle);
   }
 }
@@ -130,9 +132,9 @@ TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
     return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
   };
   const auto putFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
-    Rig.Put(phase, first, 0);
-    Rig.Put(phase, second, 1);
-    Rig.Frame();
+    Rig.AddTouch(phase, first, 0);
+    Rig.AddTouch(phase, second, 1);
+    Rig.RunInputFrame();
   };
   Scale(2);
   Rig.RunFrames();
@@ -167,7 +169,7 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   const float positionAfterFirstStep = Transformer->TranslationTransform->LocalPosition().x;
   EXPECT_GT(positionAfterFirstStep, 20);
   EXPECT_LT(positionAfterFirstStep, 60);
-  Rig.Lift({200, 100});
+  Rig.Release({200, 100});
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
@@ -176,7 +178,7 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
     Transformer->AllowChangingFromOutside = isAllowed;
     dragMap();
     Transformer->TranslationTransform->SetLocalPosition({-50, 0, 0});
-    Rig.Lift({200, 100});
+    Rig.Release({200, 100});
     Wait(2);
     EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isAllowed ? -50 : 100);
   }
@@ -188,17 +190,17 @@ TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
   EXPECT_TRUE(Rig.RunUntil([&] {
     Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                         Vector3(0.2f, 0, 0));
-    return ++frameCount > 30 && Requested("/tiledata/16-") > 0;
+    return ++frameCount > 30 && RequestCount("/tiledata/16-") > 0;
   }));
-  EXPECT_EQ(Requested("/tiledata/18-"), 0);
+  EXPECT_EQ(RequestCount("/tiledata/18-"), 0);
   Wait(1.5);
   EXPECT_GT(CountPictures("18hq"), 0u);
   // The loading sign must be hidden, also if the pictures are smaller than a tile's virtual size.
   EXPECT_FALSE(Loader->IsShown());
 
-  const int requestCount = Requested("/tiledata/");
+  const int requestCount = RequestCount("/tiledata/");
   Wait(3);
-  EXPECT_EQ(Requested("/tiledata/"), requestCount);
+  EXPECT_EQ(RequestCount("/tiledata/"), requestCount);
 }
 
 TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
@@ -226,9 +228,9 @@ TEST_F(MapCanvasTest, TilesCoverWholeView) {
       for (float x = 1; x < 400; x += 57)
         for (float y = 1; y < 800; y += 57)
           ASSERT_TRUE(IsPixelCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
-      const int requestCount = Requested("/tiledata/");
+      const int requestCount = RequestCount("/tiledata/");
       Wait(2);
-      EXPECT_EQ(Requested("/tiledata/"), requestCount) << "tiles in view went and came again";
+      EXPECT_EQ(RequestCount("/tiledata/"), requestCount) << "tiles in view went and came again";
     }
 }
 
@@ -238,7 +240,7 @@ TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
   Wait(2);
   const std::size_t pictureCountBefore = CountPictures("18hq");
   EXPECT_GT(pictureCountBefore, 0u);
-  Server.Fail({.Path = "/tiles/", .Status = 500});
+  Server.AddFault({.Path = "/tiles/", .Status = 500});
   Scale(2.9f);
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
@@ -261,16 +263,16 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
     void RemovePlacemarks(const TileId&) override { ++RemovalCount; }
     void RemovePlacemark(const Guid&, const std::string&) override {}
   };
-  auto& provider = Owner->Object().Add<TestProvider>();
-  Server.Fail({.Path = "/tiles/", .Status = 500});
+  auto& provider = RoutineHost->Object().Add<TestProvider>();
+  Server.AddFault({.Path = "/tiles/", .Status = 500});
   OpenMap();
   Tiles->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
   Wait(3);
-  const int pictureRequestCount = Requested("/tiles/"), placemarkRequestCount = provider.RequestCount;
+  const int pictureRequestCount = RequestCount("/tiles/"), placemarkRequestCount = provider.RequestCount;
   EXPECT_GT(placemarkRequestCount, 0);
   EXPECT_FALSE(Loader->IsShown());
   Wait(4);
-  EXPECT_EQ(Requested("/tiles/"), pictureRequestCount);
+  EXPECT_EQ(RequestCount("/tiles/"), pictureRequestCount);
   EXPECT_EQ(provider.RequestCount, placemarkRequestCount);
   EXPECT_EQ(CountPictures("18hq"), 0u);
 
@@ -285,7 +287,7 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
 }
 
 TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
-  Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
+  Server.AddFault({.Path = "/tiles/", .DelaySeconds = 0.3});
   OpenMap();
   Wait(0.5);
   Transformer->Object().SetActive(false);
@@ -354,8 +356,8 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
     EXPECT_THAT((maxY - minY) * scale, FloatNear(0.8f * 8, 0.01f));
     // The lowest line is 25 units below the graphic's centre. Touches below it are hits only within the tolerance.
     const float touchDistance = TOUCH_TOLERANCE / scale;
-    EXPECT_TRUE(lineGraphic.Hits({0, -25 - touchDistance * 0.9f}));
-    EXPECT_FALSE(lineGraphic.Hits({0, -25 - touchDistance * 1.1f}));
+    EXPECT_TRUE(lineGraphic.IsHitAt({0, -25 - touchDistance * 0.9f}));
+    EXPECT_FALSE(lineGraphic.IsHitAt({0, -25 - touchDistance * 1.1f}));
   }
 }
 

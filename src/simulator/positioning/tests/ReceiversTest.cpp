@@ -64,7 +64,7 @@ class ReceiversTest : public ::testing::Test {
   ~ReceiversTest() override { SetCurrentPositioning({}); }
 
   double MetresFromPhone(const GnssData& fix) const {
-    return GeoCoordinate::Distance(ToGeoCoordinate(fix), Phone->Walk->ToGeo(Phone->Walk->Now().Position));
+    return GeoCoordinate::Distance(ToGeoCoordinate(fix), Phone->Walk->ToGeo(Phone->Walk->CurrentPose().Position));
   }
   bool ReadsValidFixWithin(double seconds) {
     return Rig.RunUntil([&] { return Manager->ReadGnss().IsValid(); }, seconds);
@@ -118,16 +118,16 @@ TEST_F(ReceiversTest, AllReceiversFollowTrueWalk) {
   }
   Manager->GetCurrentCompassTrueHeading();  // starts the location service, which has stopped with the internal receiver
   Rig.Wait(2.4);
-  EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->Now().HeadingDegrees, 1e-3);
+  EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->CurrentPose().HeadingDegrees, 1e-3);
 }
 
 TEST_F(ReceiversTest, FixIsAtAntennaPosition) {
   AntennaOffset = {0, 0.3f, -1};
   StartPhone("site 51.5 0 46\ngnss \"Rover 7\" 0 1 10\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
-  Phone->Walk->Place({{100, 1.5f, 0}, 90});
+  Phone->Walk->PlacePhone({{100, 1.5f, 0}, 90});
   ASSERT_TRUE(ReadsValidFixWithin(15));
-  Phone->Walk->Place({{200, 1.5f, 0}, 90});
+  Phone->Walk->PlacePhone({{200, 1.5f, 0}, 90});
   for (const float antennaEast : {99.0f, 199.0f}) {
     Rig.Wait(0.5);
     EXPECT_LT(GeoCoordinate::Distance(ToGeoCoordinate(Manager->ReadGnss()), Phone->Walk->ToGeo({antennaEast, 1.8f, 0})),
@@ -238,9 +238,9 @@ TEST_F(ReceiversTest, RetriesUntilLocationPermissionIsGranted) {
     EXPECT_FALSE(ReadsValidFixWithin(30));
   }
   Manager->ChangeGnssMode(GnssMode::Internal, {});
-  Phone->Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  Phone->Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
   EXPECT_FALSE(ReadsValidFixWithin(30));
-  Phone->Permissions->Answer("ACCESS_FINE_LOCATION", true);
+  Phone->Permissions->SetAnswer("ACCESS_FINE_LOCATION", true);
   EXPECT_TRUE(ReadsValidFixWithin(20));
 }
 
@@ -331,12 +331,12 @@ TEST_F(ReceiversTest, NetworkTimeIgnoresChangesOfPhoneClock) {
   };
   constexpr double SECONDS_PER_DAY = 86400;
   for (const double phoneSecondsAhead : {5.0, -3600.0, 0.3, SECONDS_PER_DAY, 0.0}) {
-    Phone->Time->Set(phoneSecondsAhead);
+    Phone->Time->SetSecondsAhead(phoneSecondsAhead);
     EXPECT_LT(maxErrorWithin(10), 0.03) << phoneSecondsAhead;
   }
-  Phone->Time->Set(0, 200);
+  Phone->Time->SetSecondsAhead(0, 200);
   EXPECT_LT(maxErrorWithin(120), 0.03);
-  Phone->Time->Set(0);
+  Phone->Time->SetSecondsAhead(0);
 
   struct Pause {
     double PhoneSecondsAhead, Seconds;
@@ -348,15 +348,15 @@ TEST_F(ReceiversTest, NetworkTimeIgnoresChangesOfPhoneClock) {
         Pause{-SECONDS_PER_DAY, 20, false, SECONDS_PER_DAY + 1}}) {
     Engine::Current().NotifyPause(true);
     Rig.AdvanceWithoutFrames(pauseSeconds);
-    Phone->Time->Set(phoneSecondsAhead);
-    if (!isMonotonicTimeRunning) Phone->Time->SleepWithoutCounting(pauseSeconds);
+    Phone->Time->SetSecondsAhead(phoneSecondsAhead);
+    if (!isMonotonicTimeRunning) Phone->Time->SleepWithStoppedTime(pauseSeconds);
     Engine::Current().NotifyPause(false);
     EXPECT_LT(maxErrorWithin(3), maxErrorAfterPause) << phoneSecondsAhead;
     EXPECT_LT(maxErrorWithin(10), 0.03) << phoneSecondsAhead;
   }
 
   AppSettings::Instance().NetworkTimeHost = "no-such-host.invalid";
-  Phone->Time->Set(2);
+  Phone->Time->SetSecondsAhead(2);
   EXPECT_LT(maxErrorWithin(200), 0.03);
 }
 

@@ -33,11 +33,11 @@ class AccuracyBubblesTest : public PlomTest {
  protected:
   AccuracyBubblesTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    Receiver = &Owner->Object().Add<FakeGnss>();
+    Receiver = &RoutineHost->Object().Add<FakeGnss>();
     Receiver->Fix.MetaInfo.IsValid = Receiver->Fix.MetaInfo.IsTrusted = true;
     Receiver->Fix.MetaInfo.HorizontalAccuracy = 0.02;
     Receiver->Fix.MetaInfo.Gga.Altitude = -0.5;
-    Owner->Object().Add<UserLocationManager>();
+    RoutineHost->Object().Add<UserLocationManager>();
     const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
@@ -105,7 +105,7 @@ TEST_F(AccuracyBubblesTest, ShowsStatusAndAccuracy) {
 }
 
 TEST_F(AccuracyBubblesTest, UncertainSceneShowsNoAccuracy) {
-  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.MarkSceneUncertain();
   EXPECT_EQ(WaitForStatus(1), "ValidationDataIndicator ...");
   accuracyManager.MarkSceneReliable();

@@ -36,7 +36,7 @@ TEST_F(DebugTest, MenuChangesCorrectorSettings) {
 
 TEST_F(DebugTest, MarksCurrentBearingLimit) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
-  menu.ShowBearingLimit(1);
+  menu.MarkBearingLimit(1);
   const auto markedLimits = [&] {
     Rig.RunFrames(1);
     std::string names;
@@ -45,7 +45,7 @@ TEST_F(DebugTest, MarksCurrentBearingLimit) {
     return names;
   };
   EXPECT_EQ(markedLimits(), "1 ");
-  menu.BearingAccuracyLimitDegreesRequested.AddListener(&menu, &DebugMenuController::ShowBearingLimit);
+  menu.BearingAccuracyLimitDegreesRequested.AddListener(&menu, &DebugMenuController::MarkBearingLimit);
   menu.Content->FindChild("BearingLimits")->FindChild("5")->Get<Button>()->Click();
   EXPECT_EQ(markedLimits(), "5 ");
 }
@@ -55,7 +55,7 @@ TEST_F(DebugTest, ShowsWhyTrackingIsLost) {
   Rig.RunFrames(1);
   const auto shownReason = [&] { return menu.Content->FindChild("ArSession")->Get<TextGraphic>()->Text(); };
   EXPECT_EQ(shownReason(), "None");
-  Ar->Reason = ArNotTrackingReason::ExcessiveMotion;
+  Ar->TrackingLossReason = ArNotTrackingReason::ExcessiveMotion;
   Ar->StateChanged.Invoke(Ar->TrackingState = ArTrackingState::Limited);
   EXPECT_EQ(shownReason(), "ExcessiveMotion");
 }

@@ -14,10 +14,10 @@ class BimProgressTest : public PlomTest {
     const auto notifications = SceneObject::Create("Notifications");
     UseScreenUnits(notifications->Add<Canvas>());
     BuildNotificationArea(AddRectangle(*notifications, "Area"));
-    ProgressManager = &Owner->Object().Add<BimLoadProgressManager>();
-    ProgressManager->OnShowDetailsRequested.AddListener(Owner.Get(),
+    ProgressManager = &RoutineHost->Object().Add<BimLoadProgressManager>();
+    ProgressManager->OnShowDetailsRequested.AddListener(RoutineHost.Get(),
                                                         [this] { ProgressManager->ShowProgressDetails(); });
-    ProgressManager->OnHideDetailsRequested.AddListener(Owner.Get(),
+    ProgressManager->OnHideDetailsRequested.AddListener(RoutineHost.Get(),
                                                         [this] { ProgressManager->HideProgressDetails(); });
   }
   BimDataProgressTrackerPtr StartLoad() {
@@ -78,7 +78,7 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
 // When the details open, the application closes other screens. It opens them again only after OnHideDetailsRequested.
 TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
   int hideRequestCount = 0;
-  ProgressManager->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++hideRequestCount; });
+  ProgressManager->OnHideDetailsRequested.AddListener(RoutineHost.Get(), [&] { ++hideRequestCount; });
   for (const bool wereDetailsOpened : {false, true}) {
     const auto tracker = StartLoad();
     const auto doors = AddSource(*tracker, "doors");

@@ -158,7 +158,7 @@ TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
   Rig.Press(bubbleCentre);
   Cursor->TargetObject = otherPump;  // the bubble changes during the press
   for (int i = 0; i < 13; ++i) Rig.MoveTo(bubbleCentre);
-  Rig.Lift(bubbleCentre);
+  Rig.Release(bubbleCentre);
   EXPECT_EQ(Selector->SelectedNames, "model 8");
 }
 
@@ -173,7 +173,7 @@ TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
     Rig.Press(bubbleCentre);
     Cursor->TargetObject = newTarget;
     Rig.MoveTo(bubbleCentre);
-    Rig.Lift(bubbleCentre);
+    Rig.Release(bubbleCentre);
     EXPECT_EQ(std::exchange(Selector->SelectedNames, {}), "model 7");
   }
 }

@@ -28,8 +28,8 @@ class InfocardTest : public DemoSceneTest {
     const Vector3 position = ShownPlacemark->Placemark().Position();
     CameraObject->SetPosition({position.x, 0, position.z - 2});
     Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
-    Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
-    Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
+    Card->CloseInfocardRequested.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
+    Card->Initialize(Run(PlacemarkApi->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
                      nullptr, nullptr, nullptr, Options, isSceneRequest);
     Rig.Wait(1.4);
   }
@@ -47,12 +47,12 @@ class InfocardTest : public DemoSceneTest {
   // Taps the form's cross. The form asks whether to discard the input: the answer is yes if isConfirmed, otherwise no.
   void CancelForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
-    ASSERT_TRUE(Card->Placement->Dialog->Object().IsActive());
-    const auto& answerButtons = Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children();
+    ASSERT_TRUE(Card->ObjectForm->Dialog->Object().IsActive());
+    const auto& answerButtons = Card->ObjectForm->Dialog->HorizontalLayout->FindChild("Container")->Children();
     answerButtons[isConfirmed ? 1 : 0]->Get<Button>()->Click();
   }
   InputField& FindField(const char* key) const {
-    return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
+    return *Card->ObjectForm->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
   std::string RowValue(std::string_view key) const {
     for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
@@ -69,7 +69,7 @@ class InfocardTest : public DemoSceneTest {
     Rig.Press(from);
     Rig.MoveTo(from + pixels / 2.0f);
     Rig.MoveTo(from + pixels);
-    Rig.Lift(from + pixels);
+    Rig.Release(from + pixels);
   }
   // Runs frames until the condition is true. The phone's clock does not advance, however long the server takes.
   bool RunWithStoppedClock(const std::function<bool()>& condition) {
@@ -107,35 +107,35 @@ TEST_F(InfocardTest, ShowsAttributesAndPermittedMenu) {
 TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   OpenCard("Hydrant 3");
   OpenForm();
-  Card->Placement->DoneButton->Click();
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(Notices->Last(), "Nothing was changed.");
-  EXPECT_EQ(Requested("/attributes?"), 0);
-  EXPECT_EQ(Requested("/position"), 0);
+  EXPECT_EQ(Notifications->LastText(), "Nothing was changed.");
+  EXPECT_EQ(RequestCount("/attributes?"), 0);
+  EXPECT_EQ(RequestCount("/position"), 0);
 
   OpenCard("Hydrant 3");
   const auto recordBefore = LoadRecord();
   OpenForm();
-  EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag to move it.");
+  EXPECT_EQ(Card->ObjectForm->Hints->Text->Text(), "Tap, then drag to move it.");
   FindField("Remarks").SetText("Leaks");
   Drag({0, 200});
-  Server.Fail({.Path = "/position", .Status = 500, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), "New position not saved. Try again.");
+  Server.AddFault({.Path = "/position", .Status = 500, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), "New position not saved. Try again.");
   EXPECT_EQ(LoadRecord()->Latitude, recordBefore->Latitude);
   EXPECT_NEAR(ShownPlacemark->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z,
               CENTIMETRE);
-  Card->Placement->DoneButton->Click();
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(Requested("/attributes?"), 1);
+  EXPECT_EQ(RequestCount("/attributes?"), 1);
 
   const auto recordAfter = LoadRecord();
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), std::nullopt);
-  EXPECT_NEAR(
-      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
-      CENTIMETRE);
+  EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                              {recordAfter->Latitude, recordAfter->Longitude}),
+              1, CENTIMETRE);
   EXPECT_EQ(recordAfter->Altitude, recordBefore->Altitude);
   const Vector3 shownPosition = FindPlacemark("Hydrant 3")->Placemark().Position();
   const Vector3 recordedPosition = Scene->GeoCoordinateToWorld({recordAfter->Latitude, recordAfter->Longitude});
@@ -148,10 +148,10 @@ TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  const int searchCount = Requested("/placemarks/inradius");
-  Card->Placement->DoneButton->Click();
+  const int searchCount = RequestCount("/placemarks/inradius");
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searchCount; }))
+  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCount; }))
       << "the scene shows the old state";
 }
 
@@ -171,7 +171,7 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
     return reloadedPlacemark && reloadedPlacemark->PlacemarkViewModel->Latitude == newPosition.Lat;
   })) << "the scene shows the old position";
   FindField("Owner").SetText("City");
-  Card->Placement->DoneButton->Click();
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
   EXPECT_EQ(recordAfter->Latitude, newPosition.Lat);
@@ -179,9 +179,9 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
 
   OpenCard("Hydrant 3");
-  Server.Fail({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
+  Server.AddFault({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
   Card->Preview->EditButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("InfoCard/attributes_failed"); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == Localise("InfoCard/attributes_failed"); }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
@@ -193,7 +193,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
   Options->UpdateOptions(options);
   const GeoCoordinate streetOffset = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
   const GeoCoordinate street(Site.Latitude + streetOffset.Latitude, Site.Longitude + streetOffset.Longitude);
-  Location->UpdateOriginLocation(street);
+  LocationManager->UpdateOriginLocation(street);
   ASSERT_TRUE(Run(Scene->LoadSceneAfterProcessesStop(
                       {"acme", "north", street, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
                   .Result());
@@ -206,7 +206,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
                               Vector3(0, USER_HEIGHT, -2));
     OpenForm();
     FindField("Remarks").SetText("Seen");
-    Card->Placement->DoneButton->Click();
+    Card->ObjectForm->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     PlacemarkFullPtr recordAfter = LoadRecord();
     EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
@@ -235,16 +235,17 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
         CameraObject->SetPosition(groundPosition + Vector3(0.5f, USER_HEIGHT, 0));
         line->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
         Rig.Wait(15);  // by then, the pointer has followed the user
-        Card->Placement->LineButtons[1]->Click();
+        Card->ObjectForm->VertexButtons[1]->Click();
       } else {
         Drag({0, 100}, {40, 300});  // starts beside the handle that changes the height
       }
-      Card->Placement->DoneButton->Click();
+      Card->ObjectForm->DoneButton->Click();
       ASSERT_TRUE(WaitUntilCardCloses());
       recordAfter = LoadRecord();
       PointGeometry& movedVertex = verticesOf(recordAfter)[vertexIndex];
-      EXPECT_NEAR(Between({movedVertex.Latitude, movedVertex.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}),
-                  0.5, 2 * CENTIMETRE);
+      EXPECT_NEAR(
+          DistanceBetween({movedVertex.Latitude, movedVertex.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}),
+          0.5, 2 * CENTIMETRE);
       if (ValidHeight(oldVertex.Altitude))
         EXPECT_NEAR(*movedVertex.Altitude, *oldVertex.Altitude, CENTIMETRE);  // the street is nearly horizontal
       else
@@ -274,18 +275,18 @@ TEST_F(InfocardTest, LateSaveFailureKeepsFormClosed) {
   OpenForm();
   FindField("Remarks").SetText("Leaks");
   Drag({0, 200});
-  Server.Fail({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequests() > 0; }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
-  ASSERT_TRUE(Card->Placement->Object().IsActive());
+  ASSERT_TRUE(Card->ObjectForm->Object().IsActive());
   CancelForm();
   Server.ClearFaults();
-  ASSERT_TRUE(RunWithStoppedClock([&] { return Notices->Last() == "New position not saved. Try again."; }));
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Notifications->LastText() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->Preview->Object().IsActive());
-  EXPECT_FALSE(Card->Placement->Object().IsActive());
+  EXPECT_FALSE(Card->ObjectForm->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
   std::vector<std::string> remarks;  // the card must already show the saved values
@@ -298,11 +299,11 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
   const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
   SetCurrentClock(clock);
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequests() > 0; }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
   clock->PausesWhileBusy = true;
   CancelForm();
@@ -310,11 +311,11 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   FindField("Remarks").SetText("Dry");
   Server.ClearFaults();
   ASSERT_TRUE(RunWithStoppedClock(
-      [&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
+      [&] { return Notifications->LastText() == Localise("SystemMessages/placemark_attributes_update_success"); }));
   Rig.RunFrames(5);
   ASSERT_TRUE(Card);
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
-  Card->Placement->DoneButton->Click();
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(*FindIn(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
 }
@@ -326,33 +327,33 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     OpenCard("Hydrant 3");
     const auto recordBefore = LoadRecord();
     OpenForm();
-    Notices->Texts.clear();
+    Notifications->Texts.clear();
     FindField("Remarks").SetText(lateStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
-    Server.Fail({.Path = "/position", .Status = lateStatus, .DelaySeconds = 600, .Times = 1});
+    Server.AddFault({.Path = "/position", .Status = lateStatus, .DelaySeconds = 600, .Times = 1});
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
-    Card->Placement->DoneButton->Click();
+    Card->ObjectForm->DoneButton->Click();
     ASSERT_TRUE(RunWithStoppedClock([&] {
-      return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success") &&
-             Server.DelayedRequests() > 0;
+      return Notifications->LastText() == Localise("SystemMessages/placemark_attributes_update_success") &&
+             Server.DelayedRequestCount() > 0;
     }));
     Rig.RunFrames(50, 1);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
     clock->PausesWhileBusy = true;
     CancelForm();
     EXPECT_TRUE(Card->IsBeingChanged());
     OpenForm();
     EXPECT_EQ(FindField("Remarks").Text(), lateStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
-    Card->Placement->DoneButton->Click();
+    Card->ObjectForm->DoneButton->Click();
     Server.ClearFaults();
     ASSERT_TRUE(RunWithStoppedClock([&] { return !Card; }));
     const auto recordAfter = LoadRecord();
-    EXPECT_NEAR(
-        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 2,
-        0.05);
+    EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                                {recordAfter->Latitude, recordAfter->Longitude}),
+                2, 0.05);
     EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
   }
 }
@@ -362,10 +363,10 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   const Vector3 positionBefore = ShownPlacemark->Placemark().Position();
   OpenForm();
   Drag({0, 200});
-  Server.Fail({.Path = "/position", .IsResponseLost = true, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+  Server.AddFault({.Path = "/position", .IsResponseLost = true, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
     return reloadedPlacemark &&
@@ -373,13 +374,13 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   }));
   CancelForm();
 
-  Server.Fail({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
   Card->DeletePlacemark();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
-  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  EXPECT_EQ(Notifications->LastText(), "The object was deleted.");
 }
 
 TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
@@ -395,17 +396,17 @@ TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
   FindField("Owner").SetText("City");
   Drag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
-    Server.Fail({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  Card->Placement->DoneButton->Click();
+    Server.AddFault({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
-  EXPECT_NEAR(
-      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
-      CENTIMETRE);
+  EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                              {recordAfter->Latitude, recordAfter->Longitude}),
+              1, CENTIMETRE);
   EXPECT_NEAR(recordAfter->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
   OpenCard("Hydrant 3");
   EXPECT_EQ(RowValue("Remarks"), "Leaks");
@@ -415,9 +416,10 @@ TEST_F(InfocardTest, ShowsChangesStoredAfterGatewayTimeout) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  Server.AddFault(
+      {.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 600, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
   CancelForm();
   Rig.Wait(5);
   EXPECT_NE(RowValue("Remarks"), "Leaks");
@@ -428,9 +430,9 @@ TEST_F(InfocardTest, ShowsChangesStoredAfterGatewayTimeout) {
 
 TEST_F(InfocardTest, RemovesDeletedObjectAfterCardWasClosed) {
   OpenCard("Hydrant 3");
-  Server.Fail({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequests() > 0; }));
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Destroy(Ref<SceneObject>(&Card->Object()));
   Rig.RunFrames(5);
   Server.ClearFaults();
@@ -447,7 +449,7 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   deleteAsColleague();
   Card->Preview->EditButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(Notices->Last(), deletedMessage);
+  EXPECT_EQ(Notifications->LastText(), deletedMessage);
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 
   OpenCard("Hydrant 4");
@@ -455,11 +457,11 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   FindField("Remarks").SetText("Leaks");
   deleteAsColleague();
   for (int attempt = 0; attempt < 2; ++attempt) {
-    Notices->Texts.clear();
-    Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+    Notifications->Texts.clear();
+    Card->ObjectForm->DoneButton->Click();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
     Rig.Wait(1);
-    EXPECT_EQ(Notices->Texts.front(), deletedMessage);
+    EXPECT_EQ(Notifications->Texts.front(), deletedMessage);
     EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
     EXPECT_FALSE(FindPlacemark("Hydrant 4"));
   }
@@ -470,7 +472,7 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   deleteAsColleague();
   Card->DeletePlacemark();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_deletion_success"));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/placemark_deletion_success"));
   EXPECT_FALSE(FindPlacemark("Hydrant 5"));
 }
 
@@ -480,30 +482,30 @@ TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   PlacemarkFullDataViewModel recordWithExtraAttribute = *LoadRecord();
   recordWithExtraAttribute.DynamicProperties.insert(recordWithExtraAttribute.DynamicProperties.begin(), {"Gone", "x"});
   recordWithExtraAttribute.DescriptionData.insert(recordWithExtraAttribute.DescriptionData.begin(), {"Gone", "x"});
-  JsonMap<AttributeInfoViewModel> attributesInfos = Card->Placement->Model().AttributesInfos;
+  JsonMap<AttributeInfoViewModel> attributesInfos = Card->ObjectForm->Model().AttributesInfos;
   attributesInfos.insert(attributesInfos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->Placement->UpdateAttributes(attributesInfos, recordWithExtraAttribute);
+  Card->ObjectForm->UpdateAttributes(attributesInfos, recordWithExtraAttribute);
   FindField("Gone").SetText("y");
   FindField("Remarks").SetText("Leaks");
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_attributes_update_failed"));
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->Placement->Attributes->FieldsContainer->FindChild("Gone"); }));
-  Card->Placement->DoneButton->Click();
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/placemark_attributes_update_failed"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->ObjectForm->Attributes->FieldsContainer->FindChild("Gone"); }));
+  Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(*FindIn(LoadRecord()->DynamicProperties, "Remarks"), "Leaks");
 }
 
 TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
   OpenCard("Hydrant 3");
-  Server.Fail({.Path = "/deletions", .Status = 409, .Times = 1});
+  Server.AddFault({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "Object not deleted. Try again."; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == "Object not deleted. Try again."; }));
   EXPECT_TRUE(Card->Preview->Object().IsActive());
   EXPECT_TRUE(FindPlacemark("Hydrant 3"));
   Card->DeletePlacemark();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  EXPECT_EQ(Notifications->LastText(), "The object was deleted.");
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
@@ -515,9 +517,9 @@ TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard) << "nothing was changed";
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .Status = 500, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+  Server.AddFault({.Path = "/attributes?", .Status = 500, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
   CancelForm(false);
   EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
   CancelForm();
@@ -546,17 +548,17 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     FindField("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
       FindComponent<TemplateLineRenderer>()->PointSelectedEvent.Invoke(0);
-      Card->Placement->LineButtons[1]->Click();
+      Card->ObjectForm->VertexButtons[1]->Click();
     } else {
-      Card->Placement->GnssButton->Click();
+      Card->ObjectForm->GnssButton->Click();
     }
-    Card->Placement->DoneButton->Click();
+    Card->ObjectForm->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     const PlacemarkFullPtr recordAfter = LoadRecord();
     EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
-    EXPECT_NEAR(
-        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}),
-        0.5, CENTIMETRE);
+    EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                                {recordAfter->Latitude, recordAfter->Longitude}),
+                0.5, CENTIMETRE);
     EXPECT_EQ(recordAfter->ObjectType, ObjectType::Unknown);
   }
 }
@@ -566,19 +568,19 @@ TEST_F(InfocardTest, RefusesToEditDistantObjects) {
   CameraObject->SetPosition(CameraObject->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
   const std::string tooFarMessage = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
-  EXPECT_EQ(Notices->Last(), tooFarMessage);
-  EXPECT_EQ(Requested("attributesinfo"), 0);
-  Notices->Texts.clear();
+  EXPECT_EQ(Notifications->LastText(), tooFarMessage);
+  EXPECT_EQ(RequestCount("attributesinfo"), 0);
+  Notifications->Texts.clear();
   // The object is no longer in the scene, as if the scene had been reloaded at another place.
   SingletonOf<IPlacemarksManager>().DeletePlacemark(*ShownPlacemark);
   Card->OnEditButtonClick();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFarMessage; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == tooFarMessage; }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 
   OpenCard("Sewer");  // 180 m long, with vertices only at its ends
   CameraObject->SetPosition({0, 0, 0});
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), Localise("InfoCard/edit_at_a_corner"));
+  EXPECT_EQ(Notifications->LastText(), Localise("InfoCard/edit_at_a_corner"));
 }
 
 TEST(InfoCardValueTest, ShowsTimestampsAsDates) {

@@ -69,8 +69,8 @@ TEST_F(MenusTest, MainMenuOpensOptionsWithoutCompany) {
   auto& menu = OpenScreen<MainMenuController>(&BuildMainMenu, "Menu");
   menu.Show(options, nullptr, false);
   std::string raisedRequests;
-  menu.OnOptionsMenuRequested.AddListener(Owner.Get(), [&] { raisedRequests += "options "; });
-  menu.OnSurfaceOffsetRequested.AddListener(Owner.Get(), [&] { raisedRequests += "offset "; });
+  menu.OnOptionsMenuRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "options "; });
+  menu.OnSurfaceOffsetRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "offset "; });
   const SceneObject& tiles = *menu.Content->FindChild("Requests");
   LayOutNow(menu.Object());
   for (const char* tileName : {"Options", "SurfaceOffset"})  // SurfaceOffset is enabled only in the scene

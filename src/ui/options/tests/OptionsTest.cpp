@@ -50,8 +50,9 @@ class OptionsTest : public PlomTest {
 TEST_F(OptionsTest, SavesChangesOnlyWhenScreenCloses) {
   OptionsController& screen = OpenOptionsScreen();
   std::string raisedEvents;
-  Options->OnMeasurementSystemChanged.AddListener(Owner.Get(), [&](MeasurementSystem) { raisedEvents += "units "; });
-  Options->OnOutlinesVisibilityChanged.AddListener(Owner.Get(), [&](bool) { raisedEvents += "outlines "; });
+  Options->OnMeasurementSystemChanged.AddListener(RoutineHost.Get(),
+                                                  [&](MeasurementSystem) { raisedEvents += "units "; });
+  Options->OnOutlinesVisibilityChanged.AddListener(RoutineHost.Get(), [&](bool) { raisedEvents += "outlines "; });
   const bool hadOutlines = Options->GetOptions().ShowOutlines;
   Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   FindRow<Toggle>(screen, "Outlines").SetOn(!hadOutlines);
@@ -265,7 +266,7 @@ TEST_F(OptionsTest, OnlyHorizontalDragsMoveAntennaSlider) {
     const Vector2 start = RectOf(slider.Object()).ScreenRectangle().Centre();
     Rig.Press(start);
     for (int i = 1; i <= 10; ++i) Rig.MoveTo(start + movement * (static_cast<float>(i) / 10));
-    Rig.Lift(start + movement);
+    Rig.Release(start + movement);
     return screen.GetActualData().AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.x;
   };
   EXPECT_EQ(dragSlider({20, -120}), 0);
@@ -285,7 +286,7 @@ TEST_F(OptionsTest, SurfaceOffsetCanBeTypedDraggedAndReset) {
   const Vector2 scaleCentre = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
   Rig.Press(scaleCentre);
   Rig.MoveTo(scaleCentre + Vector2(0, 40.4f));  // increases the offset
-  Rig.Lift(scaleCentre + Vector2(0, 40.4f));
+  Rig.Release(scaleCentre + Vector2(0, 40.4f));
   const float draggedOffset = Options->GetOptions().SurfaceOffset;
   EXPECT_GT(draggedOffset, 1.5f);
   screen.OffsetInputField->Focus();

@@ -55,10 +55,10 @@ TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
 
-  Lines();
+  TakeLogTexts();
   showDialog("c", 3);  // an error, as the row has only two buttons
   EXPECT_FALSE(dialog.Object().IsActive());
-  EXPECT_THAT(Lines(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
+  EXPECT_THAT(TakeLogTexts(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
 }
 
 TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
@@ -109,7 +109,7 @@ TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
   const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
   Rig.Press(centre);
   Rig.MoveTo(centre + Vector2(0, 250));
-  Rig.Lift(centre + Vector2(0, 250));
+  Rig.Release(centre + Vector2(0, 250));
   EXPECT_EQ(reportedValues, std::vector<float>{600});
   EXPECT_EQ(findMarkPositions().front(), -800);
   EXPECT_EQ(slider.ScalesContainer->AnchoredPosition().y, 600);
@@ -123,7 +123,7 @@ TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
 }
 
 TEST_F(SharedWidgetsTest, RejectsInvalidIconDrawings) {
-  const auto alphaAtCentre = [](std::string_view drawing) { return IconTexture(drawing)->Pixels().At(48, 48).A; };
+  const auto alphaAtCentre = [](std::string_view drawing) { return IconTexture(drawing)->Pixels().PixelAt(48, 48).A; };
   for (const std::string_view drawing : {"5 12 19 12", "f 4 4 20 4 12 22", ". 12 12 2", "o 12 4 8", "a 12 4 8 0 180"})
     EXPECT_EQ(alphaAtCentre(drawing), 1) << drawing;
   EXPECT_EQ(alphaAtCentre("o 12 12 7"), 0);

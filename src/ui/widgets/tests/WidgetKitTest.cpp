@@ -91,7 +91,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   Rig.RunFrames();
   const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 400});
-    Rig.Lift({200, 400 + pixels});
+    Rig.Release({200, 400 + pixels});
   };
   flickVertically(-310);
   EXPECT_FALSE(blocker->IsActive());  // the flick down is ignored, as the screen is closed already
@@ -137,7 +137,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
 }
 
 TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
-  auto& panelRect = RectOf(AddRectangle(*Root, "panel")).Stretch();
+  auto& panelRect = RectOf(AddRectangle(*Root, "panel")).FillParent();
   auto& animator = panelRect.Object().Add<UIAnimator>();
   animator.Initialize(true);
   EXPECT_EQ(panelRect.Size().y, 0);
@@ -158,13 +158,14 @@ TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
 }
 
 TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
   auto& screenMover = screen.Object().Add<AboveKeyboardField>();
   screenMover.ScreenRect = &screen;
   screenMover.MainCanvasRect = &RectOf(*Root);
   screenMover.InteractionBlocker = SceneObject::Create("blocker");
-  auto& field = RectOf(AddRectangle(screen.Object(), "field"))
-                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
+  auto& field =
+      RectOf(AddRectangle(screen.Object(), "field"))
+          .PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
   struct Case {
     const char* Name;
     float KeyboardHeight;
@@ -178,14 +179,14 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
     Screen->KeyboardPixelsPerStep = risePerCheck;
     Screen->IsKeyboardOpen = true;
     screenMover.PlaceFieldAboveKeyboard(&field);
-    EXPECT_TRUE(Screen->IsLocked);
+    EXPECT_TRUE(Screen->IsOrientationLocked);
     EXPECT_TRUE(screenMover.InteractionBlocker->IsActive());
     Rig.Wait(keyboardHeight > 0 ? 0.7 : 2.7);
     EXPECT_FALSE(screenMover.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
     EXPECT_NEAR(screen.AnchoredPosition().y, liftedPixels, 0.5) << name;
     screenMover.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
-    EXPECT_FALSE(Screen->IsLocked);
+    EXPECT_FALSE(Screen->IsOrientationLocked);
     Screen->IsKeyboardOpen = false;
     EXPECT_EQ(Screen->KeyboardHeight(), 0);
   }
@@ -207,19 +208,19 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   screenMover.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
   screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(Screen->IsOrientationLocked);
 }
 
 // If the user taps outside the edited field, the field loses its focus at once. But the screen must not move before the
 // release: otherwise, the tap would miss its target.
 TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
   auto& screenMover = screen.Object().Add<AboveKeyboardField>();
   screenMover.ScreenRect = &screen;
   screenMover.MainCanvasRect = &RectOf(*Root);
   const auto addField = [&](float top) {
     auto& field = AddInputField(screen.Object(), "field", "");
-    RectOf(field.Object()).Place({0.5f, 1}, {200, 50}, {0, top});
+    RectOf(field.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, top});
     field.Focused.AddListener(&screenMover, [&] { screenMover.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
     field.EditEnded.AddListener(&screenMover, [&](const std::string&) { screenMover.ReplaceFieldToDefaultPosition(); });
     return &field;
@@ -227,7 +228,7 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   InputField* upperField = addField(-620);
   InputField* lowerField = addField(-700);
   auto& button = AddButton(screen.Object(), "button", "");
-  RectOf(button.Object()).Place({0.5f, 1}, {200, 50}, {0, -500});
+  RectOf(button.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -500});
   int clicks = 0;
   button.Clicked.AddListener(&button, [&] { ++clicks; });
   lowerField->Focus();
@@ -237,7 +238,7 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
     const Vector2 position = Centre(widget);
     Rig.Press(position);
     Rig.RunFrames(3);
-    Rig.Lift(position);
+    Rig.Release(position);
   };
   tapWidget(*upperField);
   EXPECT_TRUE(upperField->IsFocused());
@@ -247,17 +248,17 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames(2);
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(Screen->IsOrientationLocked);
 }
 
 TEST_F(WidgetKit, ClosingKeyboardMovesButtonOnlyAfterTap) {
   auto& screen = AddRectangle(*Root, "screen");
   auto& safeArea = Root->Add<CanvasSafeArea>();
-  safeArea.SafeAreaRect = &RectOf(screen).Stretch();
+  safeArea.SafeAreaRect = &RectOf(screen).FillParent();
   safeArea.AvoidsKeyboard = true;
   auto& field = AddInputField(screen, "field", "");
   auto& button = AddButton(screen, "button", "");
-  RectOf(button.Object()).Place({0.5f, 0}, {200, 50});
+  RectOf(button.Object()).PlaceAtAnchor({0.5f, 0}, {200, 50});
   int clicks = 0;
   button.Clicked.AddListener(&button, [&] { ++clicks; });
   field.Focus();
@@ -267,7 +268,7 @@ TEST_F(WidgetKit, ClosingKeyboardMovesButtonOnlyAfterTap) {
   Rig.Press(position);
   Rig.RunFrames(3);
   EXPECT_FALSE(Screen->IsKeyboardOpen);
-  Rig.Lift(position);
+  Rig.Release(position);
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames();
   EXPECT_LT(Centre(button).y, Screen->KeyboardPixels);
@@ -285,7 +286,7 @@ TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
   field.Focus();
   Rig.RunFrames(2);
   EXPECT_FALSE(footer.IsActive());
-  EXPECT_GT(listHeight(), heightBefore + TOUCH_SIZE);
+  EXPECT_GT(listHeight(), heightBefore + TOUCH_TARGET_SIZE);
   field.Unfocus();
   Rig.RunFrames(2);
   EXPECT_TRUE(footer.IsActive());
@@ -306,7 +307,7 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
 }
 
 TEST_F(WidgetKit, DoesNotMoveBackUnliftedScreen) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
   auto& screenMover = screen.Object().Add<AboveKeyboardField>();
   screenMover.ScreenRect = &screen;
   screenMover.ReplaceFieldToDefaultPosition();
@@ -316,7 +317,7 @@ TEST_F(WidgetKit, DoesNotMoveBackUnliftedScreen) {
 TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   auto& dialog = InstantiateWith(
                      [](SceneObject& object) {
-                       RectOf(object).Stretch();
+                       RectOf(object).FillParent();
                        auto& controller = object.Add<DialogWindowController>();
                        controller.Content = &AddRectangle(object, "Content");
                        controller.Content->Add<ListLayout>();
@@ -411,7 +412,7 @@ TEST_F(WidgetKit, OpensOnlyWebAddresses) {
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
     link.OnClick();
     EXPECT_EQ(system->OpenedAddress, expectedAddress) << text;
-    EXPECT_EQ(Hyperlink::Opens(text), !expectedAddress.empty()) << text;
+    EXPECT_EQ(Hyperlink::IsWebAddress(text), !expectedAddress.empty()) << text;
   }
 }
 
@@ -457,7 +458,7 @@ TEST_F(WidgetKit, FillingTimerEndsOnce) {
 TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
   const auto addButton = [&](const char* name) -> Button& {
     auto& button = AddButton(*Root, name, name);
-    RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+    RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
     return button;
   };
   auto &newButton = addButton("map"), &closingButton = addButton("done");
@@ -485,7 +486,7 @@ TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
 // On tablets, the sheet has its maximum width. On phones, it fills the width between its anchors.
 TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
-  sheet.Stretch(8, 0, 8, 0);
+  sheet.FillParent(8, 0, 8, 0);
   sheet.Object().Add<SheetWidthLimiter>();
   const struct {
     int ScreenWidth;
@@ -503,7 +504,7 @@ TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
 
 TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   auto& dragArea = AddImage(*Root, "area");
-  RectOf(dragArea.Object()).Stretch();
+  RectOf(dragArea.Object()).FillParent();
   auto& slider = AddSlider(*Root, "slider");
   auto& controller = dragArea.Object().Add<SliderController>();
   controller.Slider = &slider;
@@ -515,7 +516,7 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   Rig.Press({50, 100});
   Rig.MoveTo({50, 1000});  // beyond the end of the slider
   Rig.MoveTo({50, 900});   // moves back at once
-  Rig.Lift({50, 900});
+  Rig.Release({50, 900});
   ASSERT_GE(reportedValues.size(), 2u);
   EXPECT_NEAR(reportedValues.back(), 0.8, 1e-4);
   controller.ResetValue();
@@ -525,8 +526,8 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
 // Taps, flicks, rotations and keyboards in random order. Afterwards, the screen must still react to taps.
 TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   auto& swipeScreen = AddSwipeScreen(*Root);
-  auto& blocker = AddImage(*Root, "blocker", CLEAR);
-  RectOf(blocker.Object()).Stretch();
+  auto& blocker = AddImage(*Root, "blocker", TRANSPARENT);
+  RectOf(blocker.Object()).FillParent();
   blocker.Object().SetActive(false);
   swipeScreen.InteractionBlocker = &blocker.Object();
   auto& screen = RectOf(*Root);
@@ -537,7 +538,7 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
     auto& image = AddImage(swipeScreen.Object(), "field", FIELD_COLOUR);
-    RectOf(image.Object()).Place({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
+    RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
     auto& field = image.Object().Add<FocusInputField>();
     field.OnSelectEvent.AddListener(
         &screenMover, [&screenMover](RectTransform& rect) { screenMover.PlaceFieldAboveKeyboard(&rect); });
@@ -554,11 +555,11 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
       case 2: {
         const Vector2 startPosition = randomPosition();
         Rig.Press(startPosition);
-        Rig.Lift(startPosition + Vector2(0, randomBelow(2) ? 320 : -320));
+        Rig.Release(startPosition + Vector2(0, randomBelow(2) ? 320 : -320));
         break;
       }
       case 3:
-        if (!Screen->IsLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
+        if (!Screen->IsOrientationLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
       case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
       case 5: swipeScreen.ForcedStop(); break;
@@ -575,7 +576,7 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   for (InputField* field : fields) field->Unfocus();
   Rig.Wait(3.4);
   EXPECT_FALSE(blocker.Object().IsActive());
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(Screen->IsOrientationLocked);
   auto& button = AddButton(*Root, "after all", "");
   int clicks = 0;
   button.Clicked.AddListener(&button, [&] { ++clicks; });
