@@ -49,7 +49,7 @@ RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vect
 }
 
 RoutineOf<std::string> ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
-  return _coverageClient.ReadPicture(
+  return _coverageClient.LoadImageBytes(
       {.UrlTemplate = COVERAGE_TILE_URL,
        .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},
        .IsAuthorized = false});

@@ -8,8 +8,8 @@ namespace {
 constexpr int MAXIMUM_GRID_SIZE = 31;
 constexpr const char* POINT_HEIGHT_URL =
     "REST/v1/Elevation/List?points={latitude},{longitude}&key={key}&heights={heights}";
-constexpr const char* SEA_LEVEL_URL = "REST/v1/Elevation/SeaLevel?points={latitude},{longitude}&key={key}";
-constexpr const char* BOUNDS_URL =
+constexpr const char* GEOID_UNDULATION_URL = "REST/v1/Elevation/SeaLevel?points={latitude},{longitude}&key={key}";
+constexpr const char* HEIGHT_GRID_URL =
     "REST/v1/Elevation/Bounds?bounds={minLatitude},{minLongitude},{maxLatitude},{maxLongitude}&rows={rows}&cols={cols}"
     "&key={key}&heights={heights}";
 
@@ -71,7 +71,7 @@ RoutineOf<float> BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate&
 }
 
 RoutineOf<float> BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return LoadFirstHeight(_client.Send(BuildPointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
+  return LoadFirstHeight(_client.Send(BuildPointRequest(GEOID_UNDULATION_URL, coordinate, "")), "offsets");
 }
 
 RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude,
@@ -79,7 +79,7 @@ RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitu
                                                                 ElevationType elevationType) const {
   const std::string pointsPerSide = std::to_string(gridSize + 1);
   return LoadHeightGrid(
-      _client.Send({.UrlTemplate = BOUNDS_URL,
+      _client.Send({.UrlTemplate = HEIGHT_GRID_URL,
                     .Parameters = {{"minLatitude", NumberText(minLatitude)},
                                    {"minLongitude", NumberText(minLongitude)},
                                    {"maxLatitude", NumberText(maxLatitude)},

@@ -34,12 +34,12 @@ std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBb
 
 // Merges the responses. If several responses contain the same record, uses the record of the first response. May run on
 // any thread.
-PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResultPtr>& responses, bool isComplete) {
+PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResultPtr>& responses, bool hasAllRecords) {
   const auto mergedResult = std::make_shared<PlacemarksSearchResult>();
   mergedResult->ReturnedPlacemarkSize = responses.front()->ReturnedPlacemarkSize;
   std::unordered_set<std::string> recordIds, skippedIds, symbolKeys;
   for (const PlacemarksSearchResultPtr& response : responses) {
-    isComplete &= response->Status == PlacemarksSearchStatus::Success;
+    hasAllRecords &= response->Status == PlacemarksSearchStatus::Success;
     for (const PlacemarkPtr& record : response->PlacemarkBaseDataList)
       if (recordIds.insert(record->UniqueId()).second) mergedResult->PlacemarkBaseDataList.push_back(record);
     for (const std::string& id : response->PlacemarkBaseDataList.SkippedIds)
@@ -48,7 +48,7 @@ PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResul
       if (symbolKeys.insert(symbol.first).second) mergedResult->Symbols.push_back(symbol);
   }
   mergedResult->Count = static_cast<std::int32_t>(mergedResult->PlacemarkBaseDataList.size());
-  if (!isComplete) mergedResult->Status = PlacemarksSearchStatus::PartialSuccess;
+  if (!hasAllRecords) mergedResult->Status = PlacemarksSearchStatus::PartialSuccess;
   return mergedResult;
 }
 
@@ -74,14 +74,14 @@ RoutineOf<BoxSearch::Response> BoxSearch::Find(PlacemarkSearchInBboxRequest box)
     co_yield quarterSearch;
   }
   std::vector<Response> responsesLatestFirst;
-  bool isComplete = true;
+  bool hasAllRecords = true;
   for (const SearchedBox& searchedBox : _searchedBoxes | std::views::reverse) {
     if (!searchedBox.SearchResult) continue;
-    isComplete &= !MayLackRecords(*searchedBox.SearchResult, searchedBox.Box);
+    hasAllRecords &= !MayLackRecords(*searchedBox.SearchResult, searchedBox.Box);
     responsesLatestFirst.push_back(searchedBox.SearchResult);
   }
   const auto mergeJob =
-      RunJob([responsesLatestFirst, isComplete] { return MergeResponses(responsesLatestFirst, isComplete); });
+      RunJob([responsesLatestFirst, hasAllRecords] { return MergeResponses(responsesLatestFirst, hasAllRecords); });
   co_yield Operation(mergeJob);
   co_yield Response(mergeJob->Result());
 }

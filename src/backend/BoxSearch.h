@@ -16,7 +16,7 @@ class BoxSearch {
 
   using ResponseHandler = std::function<void(const Response&)>;
 
-  // Calls onResponse with each response as soon as it arrives, but not if a single request is enough.
+  // If several requests are needed, calls onResponse with each response as soon as it arrives.
   explicit BoxSearch(SendRequest sendRequest, ResponseHandler onResponse = {})
       : _sendRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
 

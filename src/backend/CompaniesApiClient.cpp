@@ -44,8 +44,8 @@ RestRequest BuildSearchRequest(const char* urlTemplate, const std::string& compa
           .IsIdempotent = true};
 }
 
-// Removes null records and placemarks with an empty multi-geometry. A single one of them would make loading fail for
-// all placemarks of the response.
+// Removes null records and placemarks with an empty multi-geometry, because a single one of them would make loading
+// fail for all placemarks of the response.
 void RemovePlacemarksWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
@@ -72,10 +72,9 @@ RoutineOf<HttpResponsePtr> SendWithConnectTimeout(RestClient client, RestRequest
   co_yield sendTask.Result();
 }
 
-// Runs the search and parses the response on a pool thread, because parsing thousands of placemarks takes longer than a
-// frame.
-RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
-                                                       const char* logFormat) {
+// Does not parse on the main thread, because parsing thousands of placemarks takes longer than a frame.
+RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnPoolThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
+                                                                const char* logFormat) {
   const auto task = AsTask(std::move(searchRequest));
   co_yield task.Run();
   const auto parseJob = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
@@ -90,8 +89,8 @@ RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr
   co_yield result;
 }
 
-RoutineOf<PlacemarksSearchResultPtr> ParseOnMainThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
-                                                       const char* logFormat) {
+RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnMainThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
+                                                                const char* logFormat) {
   const auto task = AsTask(std::move(searchRequest));
   co_yield task.Run();
   const PlacemarksSearchResultPtr result = ParseSearchResult(task.Result()->Body, *log);
@@ -117,7 +116,7 @@ RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, co
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
-  return ParseOnPoolThread(
+  return SearchAndParseOnPoolThread(
       _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
       RADIUS_SEARCH_LOG_FORMAT);
 }
@@ -131,7 +130,7 @@ RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
     if (!layerId) throw std::invalid_argument("\"" + layerIdText + "\" is not a layer id.");
     search.Layers->push_back(*layerId);
   }
-  return ParseOnMainThread(
+  return SearchAndParseOnMainThread(
       _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
       RADIUS_SEARCH_LOG_FORMAT);
 }
@@ -139,7 +138,7 @@ RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBoxDelayed(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
-  return ParseOnPoolThread(
+  return SearchAndParseOnPoolThread(
       _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
       BBOX_SEARCH_LOG_FORMAT);
 }
@@ -148,7 +147,7 @@ RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBox(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInBboxRequest& search) const {
   RestRequest request = BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  return ParseOnPoolThread(SendWithConnectTimeout(_client, std::move(request)), _log, BBOX_SEARCH_LOG_FORMAT);
+  return SearchAndParseOnPoolThread(SendWithConnectTimeout(_client, std::move(request)), _log, BBOX_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& companySlug,
@@ -180,10 +179,10 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
                        .Body = ToJson(body)});
 }
 
-RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
+RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& receiverModel) const {
   return _client.Read<double>({.UrlTemplate = API_GET_GNSS_ACCURACY_URL,
-                               .RequiredArguments = {{"name", name, "name shouldn't be empty."}},
-                               .Parameters = {{"name", name}},
+                               .RequiredArguments = {{"name", receiverModel, "name shouldn't be empty."}},
+                               .Parameters = {{"name", receiverModel}},
                                .IsAuthorized = false});
 }
 

@@ -48,8 +48,8 @@ class CompaniesApiClient {
   };
   Routine CreateNote(const std::string& companySlug, const std::string& teamSlug, const Note& note) const;
 
-  // Returns the accuracy of this receiver model in metres. Throws std::invalid_argument if the name is empty.
-  RoutineOf<double> GetGnssDeviceAccuracy(const std::string& name) const;
+  // Returns the accuracy of a GNSS receiver model in metres. Throws std::invalid_argument if receiverModel is empty.
+  RoutineOf<double> GetGnssDeviceAccuracy(const std::string& receiverModel) const;
 
   Routine CreatePlacemark(const std::string& companySlug, const struct CreatePlacemarkViewModel& model) const;
   Routine CreateInspectionResult(const InspectionResultViewModel& viewModel, const std::string& companySlug) const;

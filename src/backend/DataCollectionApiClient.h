@@ -14,7 +14,7 @@ struct FeatureLayerAddress {
   Guid FeatureLayerConfigurationId;
 
   RestParameters UrlParameters() const;
-  std::vector<RequiredArgument> RequiredArguments() const;  // returns all members, as none may be empty
+  std::vector<RequiredArgument> RequiredArguments() const;  // all four members: none may be empty
 };
 
 class DataCollectionApiClient {

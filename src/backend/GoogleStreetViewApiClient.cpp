@@ -25,14 +25,14 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
 RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,
                                                                        int height, double heading, double pitch,
                                                                        double fov) const {
-  return _client.ReadPicture({.UrlTemplate = IMAGERY_URL,
-                              .Parameters = {{"latitude", NumberText(latitude)},
-                                             {"longitude", NumberText(longitude)},
-                                             {"size", Format("{0}x{1}", width, height)},
-                                             {"heading", NumberText(NormalizeDegrees(heading))},
-                                             {"pitch", NumberText(pitch)},
-                                             {"fov", NumberText(fov)}},
-                              .IsAuthorized = false});
+  return _client.LoadImageBytes({.UrlTemplate = IMAGERY_URL,
+                                 .Parameters = {{"latitude", NumberText(latitude)},
+                                                {"longitude", NumberText(longitude)},
+                                                {"size", Format("{0}x{1}", width, height)},
+                                                {"heading", NumberText(NormalizeDegrees(heading))},
+                                                {"pitch", NumberText(pitch)},
+                                                {"fov", NumberText(fov)}},
+                                 .IsAuthorized = false});
 }
 
 RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude,

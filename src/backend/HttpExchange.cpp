@@ -20,7 +20,7 @@ constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
 constexpr const char* FORBIDDEN_IDENTITY_PROPERTY = "ForbiddenIdentity";
 constexpr std::size_t MAX_LOGGED_BYTES = 4096;  // of each text in a log entry
-constexpr int UNAUTHORIZED = 401;
+constexpr int UNAUTHORIZED_STATUS = 401;
 constexpr const char* WEB_PAGE_MESSAGE = "Received a web page instead of the service's response.";
 
 // Removes parameters that contain secrets: returns "?a=1&b=2" for "?a=1&key=secret&b=2".
@@ -33,25 +33,23 @@ std::string RemoveSecretParameters(std::string_view query) {
   return parameters.empty() ? std::string() : "?" + Join(parameters, "&");
 }
 
-std::string CapitalizeMethod(const std::string& method) {
-  return method.substr(0, 1) + ToLowerInvariant(method.substr(1));
-}
+std::string ToTitleCase(const std::string& method) { return method.substr(0, 1) + ToLowerInvariant(method.substr(1)); }
 
 HttpExchange::RequestSummary SummarizeForLog(const HttpRequest& request) {
   const std::string_view url = request.Url;
   const std::string_view address = url.substr(0, url.find('?'));
-  return {CapitalizeMethod(request.Method), std::string(address), RemoveSecretParameters(url.substr(address.size()))};
+  return {ToTitleCase(request.Method), std::string(address), RemoveSecretParameters(url.substr(address.size()))};
 }
 
 std::string BearerTokenOf(const IdentityViewModel& identity) { return "bearer " + identity.AccessToken; }
 
-bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
+bool HaveSameUserAndTeams(const IdentityViewModel& a, const IdentityViewModel& b) {
   return !a.RefreshToken.empty() && a.IdentityId == b.IdentityId && a.CompaniesSlugs == b.CompaniesSlugs &&
          a.TeamSlugsPerCompany == b.TeamSlugsPerCompany;
 }
 
-// If this failure of a token renewal means that the user must sign in again, stores the identity in the session as
-// "RefusedIdentity". Does nothing if the session has another identity by now.
+// Stores the identity in the session as "RefusedIdentity" if this failure of its token renewal means that the user must
+// sign in again. Does nothing if the session has another identity by now.
 void StoreRefusedIdentity(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
   if (RequiresNewSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
@@ -79,15 +77,15 @@ std::string PathOf(const std::string& address) {
 }
 
 // Cancels the HTTP call in the destructor, so that the request of a stopped routine does not slow down other requests.
-struct CancelCallOnExit {
+struct HttpCallCanceller {
   const std::shared_ptr<HttpCall> Call;  // null for requests that change records: they must not be cancelled
-  ~CancelCallOnExit() {
+  ~HttpCallCanceller() {
     if (Call) Call->Cancel();
   }
 };
 
 // Returns the session's throttle for log entries about failures, which is created at the first call.
-FailureLogThrottle& FailureThrottleOf(IExecutionContext& session) {
+FailureLogThrottle& FailureLogThrottleOf(IExecutionContext& session) {
   std::shared_ptr<FailureLogThrottle> throttle;
   if (!session.TryGetProperty("FailureLogThrottle", throttle)) {
     throttle = std::make_shared<FailureLogThrottle>();
@@ -225,7 +223,7 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
   } catch (const RequestFailure& failure) {
     if (MayHaveLostAccess(failure.Status()) && TryBeginRightsRenewal(*exchange->_session))
       lostAccessFailure = std::current_exception();
-    else if (failure.Status() != UNAUTHORIZED)
+    else if (failure.Status() != UNAUTHORIZED_STATUS)
       throw;
   }
 
@@ -253,7 +251,7 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
   const auto call = SendHttp(exchange->_request);
-  const CancelCallOnExit cancelOnExit{exchange->ChangesNoRecords() ? call : nullptr};
+  const HttpCallCanceller callCanceller{exchange->ChangesNoRecords() ? call : nullptr};
   co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
@@ -293,7 +291,7 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   exchange->SetIdentityHeaders(*identity);
   const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
   const bool isRightsRenewal = MayHaveLostAccess(response->Status) && TryBeginRightsRenewal(*exchange->_session);
-  if (response->Status != UNAUTHORIZED && !isRightsRenewal) co_return response;
+  if (response->Status != UNAUTHORIZED_STATUS && !isRightsRenewal) co_return response;
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
   try {
@@ -319,11 +317,11 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
 
   const HttpResponse& response = call->Response();
   if (response.Outcome == HttpOutcome::Cancelled) throw OperationCancelled();
-  const bool mayBeStored = exchange->MayHaveStoredRecord(response);
+  const bool mayHaveStoredRecord = exchange->MayHaveStoredRecord(response);
   if (response.Outcome == HttpOutcome::Failed || response.Outcome == HttpOutcome::ConnectionFailed)
-    throw NoResponse("Request Finished with Error! " + response.Error, response.Outcome, mayBeStored);
+    throw NoResponse("Request Finished with Error! " + response.Error, response.Outcome, mayHaveStoredRecord);
   if (response.Outcome != HttpOutcome::Answered)
-    throw NoResponse(DescribeMissingResponse(response), response.Outcome, mayBeStored);
+    throw NoResponse(DescribeMissingResponse(response), response.Outcome, mayHaveStoredRecord);
   exchange->_response = HttpResponsePtr(call, &response);
   if (exchange->IsUnexpectedWebPage(response)) throw NoResponse(WEB_PAGE_MESSAGE, HttpOutcome::Failed);
   co_return exchange->_response;
@@ -344,11 +342,11 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
-// Uses the renewed identity for the next attempt. Also stores it in the session, but only if the session still has the
-// identity that was sent, or another identity of the same user with the same companies and teams.
+// Uses the renewed identity for the next attempt and stores it in the session. Does not store it if, since the request,
+// the user has signed out, or the session has got an identity with another user, other companies or other teams.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
   const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (WasSentWithTokenOf(*currentIdentity) || IsSameSignIn(*currentIdentity, *identity))
+  if (WasSentWithTokenOf(*currentIdentity) || HaveSameUserAndTeams(*currentIdentity, *identity))
     _session->SetProperty(IDENTITY_PROPERTY, identity);
   SetHeader(AUTHORIZATION_HEADER, BearerTokenOf(*identity));
 }
@@ -416,22 +414,22 @@ void HttpExchange::LogRequest(ILog& log, std::string_view message) const {
 }
 
 void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
-  const bool isRest = _requestType == RequestType::Rest;
+  const bool isRestRequest = _requestType == RequestType::Rest;
   const int status = _response ? _response->Status : 0;
-  const std::string statusText = isRest      ? Replace(StatusText(status), " ", "")
-                                 : _response ? std::to_string(status)
-                                             : "";
-  if (!FailureThrottleOf(*_session).ShouldLog(
+  const std::string statusText = isRestRequest ? Replace(StatusText(status), " ", "")
+                                 : _response   ? std::to_string(status)
+                                               : "";
+  if (!FailureLogThrottleOf(*_session).ShouldLog(
           Join({_requestSummary.Method, _requestSummary.Address, statusText, MessageOf(failure)}, " ")))
     return;
   const std::string body = !_response ? "" : HasSecretResponse ? std::to_string(status) : _response->Body;
   WriteLog(LogKind::Error,
            Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
                   "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
-                  isRest ? "Rest request failed." : "Http request failed.", statusText, TruncateForLog(body),
+                  isRestRequest ? "Rest request failed." : "Http request failed.", statusText, TruncateForLog(body),
                   TruncateForLog(MessageOf(failure)), TruncateForLog(DescribeException(failure)),
-                  isRest ? "Method" : "MethodType", _requestSummary.Method,
-                  isRest ? _requestSummary.Address : _requestSummary.Address + _requestSummary.Parameters,
+                  isRestRequest ? "Method" : "MethodType", _requestSummary.Method,
+                  isRestRequest ? _requestSummary.Address : _requestSummary.Address + _requestSummary.Parameters,
                   _requestSummary.Parameters));
 }
 

@@ -17,12 +17,12 @@ namespace plom {
 using SessionPtr = std::shared_ptr<IExecutionContext>;
 using HttpResponsePtr = std::shared_ptr<const HttpResponse>;
 
-// Thrown by routines if a request got no response, an error status, a web page instead of the service's response, or an
-// unreadable response to a change.
+// Thrown by routines if a request gets no response, an error status or a web page instead of the service's response.
+// Also thrown if the response to a change cannot be parsed.
 class RequestFailure : public AsyncFailure {
  public:
-  RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayBeStored = false)
-      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveStoredRecord(mayBeStored) {}
+  RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayHaveStoredRecord = false)
+      : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveStoredRecord(mayHaveStoredRecord) {}
   int Status() const { return Response ? Response->Status : 0; }
 
   HttpResponsePtr Response;  // null if no response came
@@ -33,8 +33,8 @@ class RequestFailure : public AsyncFailure {
 // Thrown by Async operations if a request got no response, or a web page instead of the service's response.
 class NoResponse : public std::runtime_error {
  public:
-  NoResponse(const std::string& message, HttpOutcome outcome, bool mayBeStored = false)
-      : std::runtime_error(message), Outcome(outcome), MayHaveStoredRecord(mayBeStored) {}
+  NoResponse(const std::string& message, HttpOutcome outcome, bool mayHaveStoredRecord = false)
+      : std::runtime_error(message), Outcome(outcome), MayHaveStoredRecord(mayHaveStoredRecord) {}
   const HttpOutcome Outcome;
   const bool MayHaveStoredRecord;  // true if the server may have stored the record despite the failure
 };
@@ -42,8 +42,8 @@ class NoResponse : public std::runtime_error {
 // Returns true if the server may have stored a record although the request failed. Returns false for null, and for all
 // exceptions other than RequestFailure and NoResponse.
 bool MayHaveStoredRecord(const std::exception_ptr& failure);
-// Returns true if the request failed without a response, so that a retry may succeed. A NoResponse only counts if the
-// connection broke or could not be opened.
+// Returns true if the request failed without a response, so that a retry may succeed. For a NoResponse, returns true
+// only if the connection broke or could not be opened.
 bool IsConnectionLost(const std::exception_ptr& failure);
 // True for 502 and 504: a gateway got no valid response from the service, but the service may have handled the request.
 bool IsGatewayError(int status);

@@ -30,7 +30,7 @@ struct SharedLinkSignInRequest {
 PLOM_DESCRIBE(SharedLinkSignInRequest, SharedLinkData, DeviceType, DeviceId, DeviceName)
 
 struct TokenRefreshRequest {
-  std::string Data;
+  std::string Data;  // the refresh token
 };
 PLOM_DESCRIBE(TokenRefreshRequest, Data)
 
@@ -109,7 +109,7 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
                                        .UrlTemplate = REFRESH_ACCESS_TOKEN_URL,
                                        .Headers = SharedLinkHeader(sharedLinkToken),
                                        .Body = ToJson(TokenRefreshRequest{refreshToken}),
-                                       .ContentType = JSON_IN_UTF8});
+                                       .ContentType = JSON_UTF8_CONTENT_TYPE});
   return LoadRenewedIdentity(
       HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_RESPONSE),
       std::move(refreshToken), std::move(sharedLinkToken));

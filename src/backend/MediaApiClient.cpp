@@ -18,13 +18,13 @@ std::string ParseFileUrl(const std::string& responseBody) {
   return url;
 }
 
-RoutineOf<std::string> GetUrlAfterUpload(RoutineOf<HttpResponsePtr> uploadRequest) {
+RoutineOf<std::string> UploadAndGetUrl(RoutineOf<HttpResponsePtr> uploadRequest) {
   const auto task = AsTask(std::move(uploadRequest));
   co_yield task.Run();
   co_yield ParseFileUrl(task.Result()->Body);
 }
 
-Async<std::string> GetUrlAfterUpload(Async<HttpResponsePtr> uploadRequest) {
+Async<std::string> UploadAndGetUrl(Async<HttpResponsePtr> uploadRequest) {
   const HttpResponsePtr response = co_await uploadRequest;
   if (!IsSuccessStatus(response->Status))
     throw UnexpectedStatus(
@@ -41,7 +41,7 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
                                                   const std::string& mediaCategory,
                                                   const std::string& fileContentType) const {
-  return GetUrlAfterUpload(
+  return UploadAndGetUrl(
       _client.Send({.Method = "POST",
                     .UrlTemplate = API_FILE_UPLOAD_URL,
                     .Parameters = {{"type", mediaCategory}},
@@ -64,7 +64,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string mediaCategory, st
                                                  .Content = std::make_shared<const std::string>(std::move(fileBytes)),
                                                  .FilePath = streamedFilePath}},
                                        .IdleTimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
-  return GetUrlAfterUpload(
+  return UploadAndGetUrl(
       HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
 }
 

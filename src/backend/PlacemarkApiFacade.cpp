@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
-constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // the server may still store a change this long after a timeout
+constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // how long after a timeout the server may still store a change
 constexpr std::size_t MAX_CACHED_PIXELS = 16'000'000;
 
 std::size_t PixelCountOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
@@ -22,8 +22,8 @@ std::string RecordKeyOf(const FeatureLayerAddress& layer, const std::string& pla
   return FormPlacemarkUniqueKey(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-// Writes the new geometry to a record after a move. If the new geometry is of another type, the record keeps its old
-// geometry. A point always sets the record's latitude, longitude and altitude.
+// Writes the geometry of a new or moved object to its record. If the types differ, the record keeps its old geometry. A
+// point also sets the record's latitude, longitude and altitude, even if the types differ.
 void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) {
     const NewPosition& position = point->GeoCoordinate;
@@ -79,17 +79,17 @@ struct PlacemarkApiFacade::SharedState {
   }
   PlacemarkFullPtr FindValidRecord(const std::string& key) const {
     const auto cachedRecord = CachedRecords.find(key);
-    const auto unconfirmedChange = UnconfirmedChangeTimes.find(key);
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(key);
     const bool isValid = cachedRecord != CachedRecords.end() && cachedRecord->second.UserId == SignedInUserId() &&
                          !IsRecordOutOfDate(cachedRecord->second.LoadedAt) &&
-                         (unconfirmedChange == UnconfirmedChangeTimes.end() ||
-                          cachedRecord->second.UpdatedAt > unconfirmedChange->second + MAX_CHANGE_DELAY_SECONDS);
+                         (unconfirmedChangeTime == UnconfirmedChangeTimes.end() ||
+                          cachedRecord->second.UpdatedAt > unconfirmedChangeTime->second + MAX_CHANGE_DELAY_SECONDS);
     return isValid ? cachedRecord->second.Placemark : nullptr;
   }
   bool IsChangePending(const std::string& key) const {
-    const auto unconfirmedChange = UnconfirmedChangeTimes.find(key);
-    return unconfirmedChange != UnconfirmedChangeTimes.end() &&
-           CurrentClock().MonotonicSeconds() <= unconfirmedChange->second + MAX_CHANGE_DELAY_SECONDS;
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(key);
+    return unconfirmedChangeTime != UnconfirmedChangeTimes.end() &&
+           CurrentClock().MonotonicSeconds() <= unconfirmedChangeTime->second + MAX_CHANGE_DELAY_SECONDS;
   }
   std::string SignedInUserId() const {
     IdentityPtr identity;
@@ -103,7 +103,7 @@ struct PlacemarkApiFacade::SharedState {
   PlacemarkOperationsApi OperationsClient;
   DataCollectionApiClient CreationClient;
   std::unordered_map<std::string, CachedRecord> CachedRecords;
-  // By record key: when an unconfirmed change was sent, or when its request ended with an unknown outcome.
+  // By record key: when the last change with an unknown outcome was sent, or when its request failed.
   std::unordered_map<std::string, double> UnconfirmedChangeTimes;
   int FinishedChangeCount = 0;                                   // includes failed changes
   std::vector<std::pair<std::string, TexturePtr>> CachedImages;  // with their URLs, the most recently used image last
@@ -125,7 +125,7 @@ struct PlacemarkApiFacade::SharedState {
                                                              std::vector<KeyValue> descriptionData,
                                                              AttributeValues dynamicProperties,
                                                              PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-                                                             GeometryDtoPtr storedGeometry);
+                                                             GeometryDtoPtr recordGeometry);
   static Routine UpdateRecordAttributes(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                                         AttributeValues dynamicProperties, Routine changeRequest);
   static Routine EditRecordPosition(Ptr state, std::string key, GeometryDtoPtr geometry, Routine changeRequest);
@@ -135,16 +135,16 @@ struct PlacemarkApiFacade::SharedState {
   static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
 
   TexturePtr FindImage(const std::string& url) const {
-    const auto cached = std::ranges::find(CachedImages, url, &std::pair<std::string, TexturePtr>::first);
-    return cached == CachedImages.end() ? nullptr : cached->second;
+    const auto cachedImage = std::ranges::find(CachedImages, url, &std::pair<std::string, TexturePtr>::first);
+    return cachedImage == CachedImages.end() ? nullptr : cachedImage->second;
   }
   // Caches an image. Then removes the least recently used images until the cache has at most MAX_CACHED_PIXELS, or only
-  // this image is left. A photo from a phone takes up to 50 MB.
+  // this image is left.
   void CacheImage(const std::string& url, const TexturePtr& image) {
-    std::erase_if(CachedImages, [&](const auto& cached) { return cached.first == url; });
+    std::erase_if(CachedImages, [&](const auto& cachedImage) { return cachedImage.first == url; });
     CachedImages.emplace_back(url, image);
     std::size_t pixelCount = 0;
-    for (const auto& cached : CachedImages) pixelCount += PixelCountOf(*cached.second);
+    for (const auto& cachedImage : CachedImages) pixelCount += PixelCountOf(*cachedImage.second);
     while (pixelCount > MAX_CACHED_PIXELS && CachedImages.size() > 1) {
       pixelCount -= PixelCountOf(*CachedImages.front().second);
       CachedImages.erase(CachedImages.begin());
@@ -178,8 +178,8 @@ void PlacemarkApiFacade::ClearCachedRecords() const { _sharedState->CachedRecord
 // may be out of date.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::SharedState::GetRecord(
     Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord) {
-  if (PlacemarkFullPtr cached = state->FindValidRecord(key)) {
-    co_yield cached;
+  if (PlacemarkFullPtr cachedRecord = state->FindValidRecord(key)) {
+    co_yield cachedRecord;
     co_return;
   }
   state->CachedRecords.erase(key);
@@ -194,36 +194,37 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::SharedState::GetRecord(
   co_yield placemark;
 }
 
-// Sends a change. Keeps its time in UnconfirmedChangeTimes until the outcome is known, beginning before the request, as
-// this routine may be stopped. The time of an earlier unconfirmed change stays: the server may still store that change.
+// Sends a change. Stores its time in UnconfirmedChangeTimes before the request, because this routine may be stopped
+// before the outcome is known. When the outcome is known, removes this time, or restores the time of an earlier
+// unconfirmed change, as the server may still store the earlier change.
 Routine PlacemarkApiFacade::SharedState::SendChange(Ptr state, std::string key, Routine changeRequest) {
-  const auto earlierChange = state->UnconfirmedChangeTimes.extract(key);
+  const auto earlierChangeTime = state->UnconfirmedChangeTimes.extract(key);
   state->UnconfirmedChangeTimes[key] = CurrentClock().MonotonicSeconds();
   const Task<> changeTask(std::move(changeRequest));
   co_yield changeTask.Run();
   ++state->FinishedChangeCount;
   if (MayHaveStoredRecord(changeTask.Exception()))
     state->UnconfirmedChangeTimes[key] = CurrentClock().MonotonicSeconds();
-  else if (earlierChange.empty())
+  else if (earlierChangeTime.empty())
     state->UnconfirmedChangeTimes.erase(key);
   else
-    state->UnconfirmedChangeTimes[key] = earlierChange.mapped();
+    state->UnconfirmedChangeTimes[key] = earlierChangeTime.mapped();
   changeTask.Wait();
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
     const FeatureLayerAddress& layer, const std::string& placemarkId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-    GeometryDtoPtr storedGeometry) const {
+    GeometryDtoPtr recordGeometry) const {
   return SharedState::CreateRecord(_sharedState, layer, placemarkId, std::move(descriptionData),
                                    std::move(dynamicProperties), std::move(placemark), geometry,
-                                   storedGeometry ? storedGeometry : geometry);
+                                   recordGeometry ? recordGeometry : geometry);
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::SharedState::CreateRecord(
     Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-    GeometryDtoPtr storedGeometry) {
+    GeometryDtoPtr recordGeometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
   const auto creationTask =
@@ -236,12 +237,12 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::SharedState::CreateRe
   placemark->DynamicProperties = std::move(dynamicProperties);
   placemark->CompanySlug = layer.CompanySlug;
   placemark->DataSourceSlug = layer.DataSourceSlug;
-  UpdatePosition(*placemark, storedGeometry);
+  UpdatePosition(*placemark, recordGeometry);
   const std::string key = RecordKeyOf(layer, createdId.Data);
   if (state->CachedRecords.contains(key)) {
     state->Log->LogErrorFormat("Created placemark {0}, already in cache", createdId.Data);
   } else {
-    // Caches a copy, because the caller uses its own record again to create the next placemark.
+    // Caches a copy, because the caller uses its own record again for the next placemark.
     auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     recordCopy->Geometry = CopyOf(placemark->Geometry);
     state->StoreInCache(key, std::move(recordCopy));
@@ -273,11 +274,11 @@ Routine PlacemarkApiFacade::SharedState::UpdateRecordAttributes(Ptr state, std::
   if (MayHaveStoredRecord(updateTask.Exception()))
     state->CachedRecords.erase(key);  // the server may have another version now
   updateTask.Wait();
-  const auto cached = state->CachedRecords.find(key);
-  if (cached == state->CachedRecords.end()) co_return;
-  cached->second.Placemark->DescriptionData = std::move(descriptionData);
-  cached->second.Placemark->DynamicProperties = std::move(dynamicProperties);
-  cached->second.UpdatedAt = CurrentClock().MonotonicSeconds();
+  const auto cachedRecord = state->CachedRecords.find(key);
+  if (cachedRecord == state->CachedRecords.end()) co_return;
+  cachedRecord->second.Placemark->DescriptionData = std::move(descriptionData);
+  cachedRecord->second.Placemark->DynamicProperties = std::move(dynamicProperties);
+  cachedRecord->second.UpdatedAt = CurrentClock().MonotonicSeconds();
 }
 
 Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
@@ -288,9 +289,9 @@ Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const
 
 Routine PlacemarkApiFacade::SharedState::EditRecordPosition(Ptr state, std::string key, GeometryDtoPtr geometry,
                                                             Routine changeRequest) {
-  const auto cached = state->CachedRecords.find(key);
-  if (cached != state->CachedRecords.end()) {
-    PlacemarkFullDataViewModel& placemark = *cached->second.Placemark;
+  const auto cachedRecord = state->CachedRecords.find(key);
+  if (cachedRecord != state->CachedRecords.end()) {
+    PlacemarkFullDataViewModel& placemark = *cachedRecord->second.Placemark;
     const std::optional<double> previousAltitude = placemark.Altitude;
     const double previousPointAltitude = PointAltitudeOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
@@ -325,9 +326,9 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& u
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::SharedState::LoadImage(Ptr state, std::string url) {
-  if (const TexturePtr cached = state->FindImage(url)) {
-    state->CacheImage(url, cached);
-    co_yield TexturePtr(cached);
+  if (const TexturePtr cachedImage = state->FindImage(url)) {
+    state->CacheImage(url, cachedImage);
+    co_yield TexturePtr(cachedImage);
     co_return;
   }
   HttpRequest request;

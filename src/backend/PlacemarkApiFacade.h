@@ -25,20 +25,20 @@ class PlacemarkApiFacade : public Component {
   // Returns true if a record that was loaded at this time is too old for the cache.
   static bool IsRecordOutOfDate(const Moment& loadedAt);
 
-  // Empties the cache, so that GetPlacemark loads each record from the server again.
+  // Empties the cache of records, so that GetPlacemark loads each record from the server again.
   void ClearCachedRecords() const;
 
   // Creates a placemark from a template and returns the new placemark's id. Writes the new data to the record
   // `placemark`, and caches a copy of this record.
   // - placemarkId: the template's id
   // - geometry: sent to the server
-  // - storedGeometry: written to the record. Pass it only if its heights differ from those of `geometry`.
+  // - recordGeometry: written to the record. Pass it only if its heights differ from those of `geometry`.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> descriptionData,
                                                          AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
                                                          GeometryDtoPtr geometry,
-                                                         GeometryDtoPtr storedGeometry = nullptr) const;
+                                                         GeometryDtoPtr recordGeometry = nullptr) const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> GetAttributesInfos(const FeatureLayerAddress& layer) const;
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,

@@ -23,7 +23,7 @@ RestRequest BuildRegistrationRequest(const char* urlTemplate, const std::string&
 // Sends the registration. If a required argument is missing, the returned operation fails, but this call does not
 // throw.
 Async<HttpResponsePtr> SendRegistration(RestClient client, RestRequest registration, std::stop_token stop) {
-  registration.ContentType = JSON_IN_UTF8;
+  registration.ContentType = JSON_UTF8_CONTENT_TYPE;
   HttpRequest request = client.Build(std::move(registration));
   co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.Session(), std::move(stop));
 }

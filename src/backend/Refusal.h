@@ -13,8 +13,8 @@ class UnexpectedStatus : public std::runtime_error {
   const int Status;
 };
 
-// If the outcome of a change is unknown, the changed records are reloaded after each of these pauses: a service may
-// store a change long after its gateway has timed out.
+// If a change fails or gets no response, the changed records are reloaded after each of these pauses, because a service
+// may store a change long after its gateway has timed out.
 inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
 
 // True for an HTML page. It comes from a gateway or from a network that requires a sign-in, not from the service.
@@ -36,8 +36,8 @@ bool IsRecordDeleted(const std::exception_ptr& failure);
 // deleted.
 bool HasNotFoundStatus(const std::exception_ptr& failure);
 bool HasForbiddenStatus(const std::exception_ptr& failure);  // status 403
-// Runs the routine that deletes a record. If the server does not find the record, runs the routine that reloads it, as
-// a check. If this throws RecordDeleted, the record has been deleted before, which counts as a success.
+// Runs the routine that deletes a record. If the server does not find the record, reloads the record as a check. If the
+// reload throws RecordDeleted, the record was already deleted, which counts as a success.
 Routine DeleteRecordIfExists(Routine deletion, Routine reload);
 
 }  // namespace plom

@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// An argument of a request that must not be empty or null: a text, list, Guid or pointer.
+// An argument that a request needs: a text, list, Guid or pointer that must not be empty or null.
 struct RequiredArgument {
   template <class T>
   RequiredArgument(const std::string& name, const T& value)
@@ -31,7 +31,7 @@ struct RequiredArgument {
   bool IsMissing = false;
 };
 
-inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
+inline constexpr const char* JSON_UTF8_CONTENT_TYPE = "application/json; charset=UTF-8";
 
 using RestParameters = std::vector<std::pair<std::string, std::string>>;
 
@@ -59,10 +59,10 @@ struct RestRequest {
 // list if T is a list, and throws JsonError for all other types. Removes null pointers from lists.
 template <class T>
 T ParseResponse(const std::string& body) {
-  constexpr bool MAY_BE_EMPTY = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
-  if (MAY_BE_EMPTY && body.empty()) return T();
+  constexpr bool ACCEPTS_EMPTY_RESPONSE = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
+  if (ACCEPTS_EMPTY_RESPONSE && body.empty()) return T();
   const JsonDocument response(body);
-  if (!MAY_BE_EMPTY && response.Root().IsNull()) throw JsonError("The response is null.");
+  if (!ACCEPTS_EMPTY_RESPONSE && response.Root().IsNull()) throw JsonError("The response is null.");
   T result = response.Root().As<T>();
   if constexpr (json::IsInstanceOf<T, std::vector>)
     if constexpr (json::IsInstanceOf<typename T::value_type, std::shared_ptr>) std::erase(result, nullptr);
@@ -88,7 +88,7 @@ class RestClient {
   }
 
   // Like Send, but returns the bytes of an image.
-  RoutineOf<std::string> ReadPicture(RestRequest request) const {
+  RoutineOf<std::string> LoadImageBytes(RestRequest request) const {
     request.MaxResponseBytes = MAX_PICTURE_BYTES;
     return LoadResponseBody(Send(std::move(request)));
   }

@@ -57,8 +57,7 @@ void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
 Routine Sending::ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey) {
   const Task<> task(std::move(routine));
   co_yield task.Run();
-  // A failure is not reported if a waiting submission is sent next, or if the timeout has already shown the same
-  // message.
+  // If the form is open, the timeout has already shown the message about an unknown outcome.
   const bool shouldReportFailure = MayHaveStoredRecord(task.Exception()) ? _isFormClosed : !_isSubmissionPending;
   if (shouldReportFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), successKey, failureKey);
   task.Wait();
@@ -76,9 +75,9 @@ void Sending::ShowLoader() {
           if (seconds % LOADER_REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
         } else if (seconds == TIMEOUT_SECONDS) {
           NotifyUser(NotificationType::Error, MAY_BE_STORED_KEY);
-          const auto onStale = _newestSubmission.ReloadRecord;
+          const auto reloadRecord = _newestSubmission.ReloadRecord;
           ReturnToForm();
-          if (onStale) onStale();
+          if (reloadRecord) reloadRecord();
         }
       });
 }
@@ -104,8 +103,8 @@ Routine Sending::RunWithCancelButton(Routine uploads) {
       _isSending = false;
       ReturnToForm();
     });
-  // Removes the cancel button when the uploads have ended. The next request sends the record: after a cancel, its
-  // outcome would be unknown.
+  // Removes the cancel button when the uploads have ended, because the next request sends the record, and cancelling
+  // this request would leave its outcome unknown.
   const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
     if (loader) loader->SetCancelFunction({});
   });

@@ -22,26 +22,29 @@ class Sending {
   struct Submission {
     std::function<Routine()>
         SendRequests;  // returns the routine that sends the requests; called when this submission is due
-    // Called after a success, unless a newer submission waits. By then, the user may be editing the form again.
+    // Called after a success, unless a newer submission waits. If the timeout has reopened the form, the user may be
+    // editing it.
     std::function<void()> OnStored;
     // Opens the form again after a failure, a timeout or a cancel. Not called if the form is open already, or if a
-    // waiting submission is sent instead.
+    // waiting submission is sent next.
     std::function<void()> ReopenForm;
-    // Reloads the record, as it may have changed on the server. Called after a failure or a timeout, but not if a
-    // waiting submission is sent after the failure.
+    // Reloads the record, as it may have changed on the server. Called after a timeout, and after a failure unless a
+    // waiting submission is sent next.
     std::function<void()> ReloadRecord;
-    // If true, there is no timeout. If false, the form reopens after TIMEOUT_SECONDS; a later response still counts.
+    // If true, there is no timeout. If false, the form reopens after TIMEOUT_SECONDS, but a later response is still
+    // handled.
     bool WaitsWithoutTimeout = false;
   };
 
   explicit Sending(Component& host) : _host(&host) {}  // each form has its own Sending object
 
   void Send(Submission submission);
-  void CancelPendingSubmission() { _isSubmissionPending = false; }  // discards the waiting submission
+  void CancelPendingSubmission() { _isSubmissionPending = false; }  // the submission that is being sent continues
   bool IsInProgress() const { return _isSending; }
 
-  // Runs a part of Submission::SendRequests and shows a message about its outcome, like the function ReportOutcome,
-  // unless the message would be superfluous. If the part fails, throws its exception.
+  // Runs a part of Submission::SendRequests and reports its outcome with ReportOutcome. Does not report a failure if a
+  // waiting submission is sent next, or if the timeout has already shown the same message. If the part fails, throws
+  // its exception.
   Routine ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey);
   // Runs uploads. Meanwhile, the loader overlay has a button that cancels the uploads and opens the form again. Use
   // this method only for requests that change no records.

@@ -75,8 +75,8 @@ RoutineOf<CompanyPtr> ChooseCompany(SessionPtr session) {
   const auto companiesTask = AsTask(client.GetCompanies());
   co_yield companiesTask.Run();
   const std::vector<CompanyPtr> companies = companiesTask.Result();
-  const bool isRenewed = session->GetProperty<IdentityPtr>("IdentityData")->AccessToken != "expired";
-  Print("An expired token was {0}.", isRenewed ? "renewed" : "accepted");
+  const bool isTokenRenewed = session->GetProperty<IdentityPtr>("IdentityData")->AccessToken != "expired";
+  Print("An expired token was {0}.", isTokenRenewed ? "renewed" : "accepted");
   for (const CompanyPtr& company : companies) Print("  {0}, team {1}", company->Name, company->TeamName);
   if (companies.empty())
     throw std::runtime_error("This device has no access to any company. Sign in with another --link.");
@@ -97,11 +97,11 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
   const auto searchTask = AsTask(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
   co_yield searchTask.Run();
   const PlacemarksSearchResultPtr searchResult = searchTask.Result();
-  std::map<std::string, int> placemarkCounts;
+  std::map<std::string, int> countsByLayer;
   for (const PlacemarkPtr& placemark : searchResult->PlacemarkBaseDataList)
-    ++placemarkCounts[placemark->ValidateLayerHeaderText()];
+    ++countsByLayer[placemark->ValidateLayerHeaderText()];
   Print("{0} placemarks within {1} m:", searchResult->Count, SEARCH_RADIUS);
-  for (const auto& [layer, count] : placemarkCounts) Print("  {0} {1}", count, layer);
+  for (const auto& [layer, count] : countsByLayer) Print("  {0} {1}", count, layer);
 
   if (company->Layers.empty()) co_return;
   const SceneLayerViewModel& layer = company->Layers.front();
@@ -122,14 +122,14 @@ Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
         terrain.Min, terrain.Max);
   if (terrain.Heights.empty()) co_return;
   for (int row = 0; row < PRINTED_GRID_SIZE; ++row) {
-    std::string line;
+    std::string rowText;
     for (int column = 0; column < PRINTED_GRID_SIZE; ++column) {
       const int lastIndex = terrain.Columns - 1;
       const int cell =
           row * lastIndex / (PRINTED_GRID_SIZE - 1) * terrain.Columns + column * lastIndex / (PRINTED_GRID_SIZE - 1);
-      line += Format("  {0:F2}", terrain.Heights.at(static_cast<std::size_t>(cell)));
+      rowText += Format("  {0:F2}", terrain.Heights.at(static_cast<std::size_t>(cell)));
     }
-    Print("{0}", line);
+    Print("{0}", rowText);
   }
 }
 
@@ -152,32 +152,32 @@ RoutineOf<TemplatePtr> FindTemplate(SessionPtr session, CompanyPtr company) {
   throw std::runtime_error("The team has no template for a point with a text attribute.");
 }
 
-Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id,
-                      TemplatePtr creationTemplate) {
+Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarkApi, FeatureLayerAddress layer,
+                      std::string id, TemplatePtr creationTemplate) {
   constexpr double TEN_METRES_IN_DEGREES = 0.00009;
   const std::string attributeName = FindTextAttribute(*creationTemplate);
   std::vector<KeyValue> attributeChanges;
   attributeChanges.push_back({attributeName, "checked"});
   AttributeValues attributeValues;
   attributeValues.emplace_back(attributeName, "checked");
-  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, creationTemplate->Template->DescriptionData,
-                                                 attributeValues, attributeChanges);
-  co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_IN_DEGREES));
+  co_yield placemarkApi->UpdatePlacemarkAttributes(layer, id, creationTemplate->Template->DescriptionData,
+                                                   attributeValues, attributeChanges);
+  co_yield placemarkApi->EditPosition(layer, id, PointNear(company, TEN_METRES_IN_DEGREES));
 
-  const auto reloadTask = AsTask(placemarks->ReloadPlacemark(layer, id));
+  const auto reloadTask = AsTask(placemarkApi->ReloadPlacemark(layer, id));
   co_yield reloadTask.Run();
   const PlacemarkFullPtr editedRecord = reloadTask.Result();
   const std::optional<std::string>* storedValue = FindIn(editedRecord->DynamicProperties, attributeName);
-  const double movedDegrees = editedRecord->Latitude - company->DefaultLatitude;
+  const double latitudeChange = editedRecord->Latitude - company->DefaultLatitude;
   if (!storedValue || *storedValue != "checked" ||
-      std::abs(movedDegrees - TEN_METRES_IN_DEGREES) > GeoCoordinate::DEFAULT_PRECISION)
+      std::abs(latitudeChange - TEN_METRES_IN_DEGREES) > GeoCoordinate::DEFAULT_PRECISION)
     throw std::runtime_error("The backend has not stored the edits.");
   Print("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attributeName, **storedValue, editedRecord->Latitude);
 }
 
-Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id) {
-  co_yield placemarks->DeletePlacemark(layer, id);
-  const auto reloadTask = AsTask(placemarks->ReloadPlacemark(layer, id));
+Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarkApi, FeatureLayerAddress layer, std::string id) {
+  co_yield placemarkApi->DeletePlacemark(layer, id);
+  const auto reloadTask = AsTask(placemarkApi->ReloadPlacemark(layer, id));
   co_yield reloadTask.Run();
   if (!reloadTask.IsFaulted()) throw std::runtime_error("The placemark still exists.");
   if (!IsRecordDeleted(reloadTask.Exception())) reloadTask.Wait();
@@ -185,14 +185,14 @@ Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress 
 }
 
 // Creates a placemark, edits it and deletes it again, even if editing fails.
-Routine CheckPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
+Routine CheckPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarkApi) {
   const auto templateTask = AsTask(FindTemplate(session, company));
   co_yield templateTask.Run();
   const TemplatePtr creationTemplate = templateTask.Result();
   const PlacemarkFullPtr record = creationTemplate->Template;
   const FeatureLayerAddress layer{company->Slug, company->TeamSlug, creationTemplate->DataSourceSlug,
                                   creationTemplate->FeatureLayerConfigurationId};
-  const auto creationTask = AsTask(placemarks->CreatePlacemark(
+  const auto creationTask = AsTask(placemarkApi->CreatePlacemark(
       layer, record->Id, record->DescriptionData, record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creationTask.Run();
   if (creationTask.IsFaulted() && MayHaveStoredRecord(creationTask.Exception()))
@@ -201,9 +201,9 @@ Routine CheckPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiF
   const std::string id = creationTask.Result().Data;
   Print("Created {0} from the template {1}.", id, creationTemplate->FeatureLayerName);
 
-  const auto editTask = AsTask(EditPlacemark(company, placemarks, layer, id, creationTemplate));
+  const auto editTask = AsTask(EditPlacemark(company, placemarkApi, layer, id, creationTemplate));
   co_yield editTask.Run();
-  const auto deletionTask = AsTask(DeletePlacemark(placemarks, layer, id));
+  const auto deletionTask = AsTask(DeletePlacemark(placemarkApi, layer, id));
   co_yield deletionTask.Run();
   if (deletionTask.IsFaulted()) Print("{0} may still be on the server: delete it by hand.", id);
   editTask.Wait();
@@ -218,14 +218,14 @@ Routine UploadPhoto(SessionPtr session) {
   Print("Uploaded a photo to {0}.", uploadTask.Result());
 }
 
-Routine CheckAll(SessionPtr session, std::string token, Ref<PlacemarkApiFacade> placemarks) {
+Routine CheckAll(SessionPtr session, std::string token, Ref<PlacemarkApiFacade> placemarkApi) {
   co_yield SignIn(session, token);
   const auto companyTask = AsTask(ChooseCompany(session));
   co_yield companyTask.Run();
   const CompanyPtr company = companyTask.Result();
   co_yield ListPlacemarks(session, company);
   co_yield PrintTerrain(session, company);
-  co_yield CheckPlacemark(session, company, placemarks);
+  co_yield CheckPlacemark(session, company, placemarkApi);
   co_yield UploadPhoto(session);
 }
 
@@ -252,9 +252,9 @@ void RunCheck(const Arguments& arguments) {
   const auto host = SceneObject::Create("Check");
   host->Add<ExecutionContext>();
   const SessionPtr session = SessionProperties();
-  auto& placemarks = host->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, session);
-  const auto checkTask = AsTask(CheckAll(session, arguments.SignInToken, &placemarks));
-  RunCoroutine(checkTask, placemarks);
+  auto& placemarkApi = host->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, session);
+  const auto checkTask = AsTask(CheckAll(session, arguments.SignInToken, &placemarkApi));
+  RunCoroutine(checkTask, placemarkApi);
   while (!checkTask.IsCompleted()) {
     engine.RunFrame();
     std::this_thread::sleep_for(FRAME_DURATION);

@@ -4,9 +4,9 @@
 
 namespace plom {
 namespace {
-constexpr float OFFSET_TOLERANCE_SQUARED = 1e-10f;
-constexpr float NUMBER_TOLERANCE = 10.0f / (1 << 24);
-constexpr const char* NO_BRIDGE = "None";
+constexpr float ANTENNA_OFFSET_TOLERANCE_SQUARED = 1e-10f;
+constexpr float FLOAT_OPTION_TOLERANCE = 10.0f / (1 << 24);
+constexpr const char* NO_GNSS_BRIDGE = "None";
 }  // namespace
 
 bool IsSupported(ExternalGnssProviderDetails details) {
@@ -16,12 +16,13 @@ bool IsSupported(ExternalGnssProviderDetails details) {
 
 bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
   const glm::vec3 difference = Offset - other.Offset;
-  return glm::dot(difference, difference) < OFFSET_TOLERANCE_SQUARED && AntennaPlacement == other.AntennaPlacement;
+  return glm::dot(difference, difference) < ANTENNA_OFFSET_TOLERANCE_SQUARED &&
+         AntennaPlacement == other.AntennaPlacement;
 }
 
 std::optional<float> ApplicationOptions::PhoneHeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  constexpr float MIN_PLAUSIBLE_HEIGHT = 0.3f;  // metres; if the pole or the phone is lower, no height was entered
+  constexpr float MIN_PLAUSIBLE_HEIGHT = 0.3f;  // metres; a lower pole or phone means that no height was entered
   const float phoneHeight =
       ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
   return std::min(phoneHeight, ElevationPole->Height) < MIN_PLAUSIBLE_HEIGHT ? std::nullopt
@@ -32,7 +33,7 @@ bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
   bool isEqual = true;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
     if constexpr (std::is_same_v<decltype(member), float ApplicationOptions::*>)
-      isEqual = isEqual && std::abs(this->*member - other.*member) < NUMBER_TOLERANCE;
+      isEqual = isEqual && std::abs(this->*member - other.*member) < FLOAT_OPTION_TOLERANCE;
     else
       isEqual = isEqual && this->*member == other.*member;
   });
@@ -57,8 +58,8 @@ ApplicationOptions BuiltInOptions() {
 ApplicationOptionsDto ApplicationOptionsDto::MapFromViewModel(const ApplicationOptionsViewModel& viewModel) {
   ApplicationOptionsDto storedOptions;
   static_cast<ApplicationOptions&>(storedOptions) = viewModel;
-  storedOptions.GnssBridgeId = NO_BRIDGE;
-  storedOptions.GnssBridgeName = NO_BRIDGE;
+  storedOptions.GnssBridgeId = NO_GNSS_BRIDGE;
+  storedOptions.GnssBridgeName = NO_GNSS_BRIDGE;
   return storedOptions;
 }
 

@@ -1,4 +1,4 @@
-// The user's options, in two forms: a company's defaults, and the options that the phone stores.
+// The application's options, in two forms: the defaults of a company, and the options that the phone stores.
 #pragma once
 
 #include <glm/glm.hpp>
@@ -24,8 +24,8 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
-// Returns false for a provider that this version of the application lacks. Stored options may contain it if another
-// version has saved them.
+// Returns false for a provider that this version of the application lacks. Options that another version has stored may
+// contain such a provider.
 bool IsSupported(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
@@ -128,7 +128,8 @@ struct ApplicationOptions {
   bool IsCrossSectionEnabled = false;
 
   // Returns the phone's height above the ground in metres if the phone and the receiver are mounted on a pole that
-  // stands on the ground. Absent if no pole is used, or if the entered height is implausible.
+  // stands on the ground. Absent if no pole is used, if GnssMode is not ExternalOnly, or if the entered height is
+  // implausible.
   std::optional<float> PhoneHeightOnPole() const;
   // Compares all options. Differences of less than 10 × 2^-24 m between the surface offsets are ignored.
   bool operator==(const ApplicationOptions& other) const;

@@ -8,7 +8,7 @@ ObjectTypeDataPtr ReadAs(const JsonValue& value) {
   return std::make_shared<Data>(value.As<Data>());
 }
 
-ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
+ObjectTypeDataPtr ReadPointData(const JsonValue& value) {
   switch (value.RequiredMember("PointSubtype").As<PointSubtype>()) {
     case PointSubtype::Object: return ReadAs<ObjectPointDataViewModel>(value);
     case PointSubtype::Manhole: return ReadAs<ManholePointDataViewModel>(value);
@@ -18,7 +18,7 @@ ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
 }
 
 // Reads lines with an unknown subtype, which newer servers may send, as plain lines.
-ObjectTypeDataPtr ReadLine(const JsonValue& value) {
+ObjectTypeDataPtr ReadLineData(const JsonValue& value) {
   switch (value.RequiredMember("LineSubtype").As<LineSubtype>()) {
     case LineSubtype::Pipe: return ReadAs<PipeLineDataViewModel>(value);
     default: return ReadAs<PlainLineDataViewModel>(value);
@@ -56,8 +56,8 @@ bool ObjectTypeDataViewModel::IsLineOfType(LineSubtype subtype) const {
 ObjectTypeDataPtr JsonConverter<ObjectTypeDataPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
   switch (value.RequiredMember("ObjectType").As<ObjectType>()) {
-    case ObjectType::Point: return ReadPoint(value);
-    case ObjectType::Line: return ReadLine(value);
+    case ObjectType::Point: return ReadPointData(value);
+    case ObjectType::Line: return ReadLineData(value);
     case ObjectType::Area: return ReadAs<AreaDataViewModel>(value);
     default: return ReadAs<ObjectTypeDataViewModel>(value);
   }

@@ -55,7 +55,7 @@ struct PlacemarkDataViewModel {
   std::string LayerId;
   std::string LayerName;
   std::string LayerFullId;
-  double Latitude = 0;  // of the anchor position
+  double Latitude = 0;  // of the point that stands for the whole object, in degrees
   double Longitude = 0;
   std::optional<double> Altitude = 0;  // metres above the ground or the ellipsoid, depending on AltitudeMode
   bool IsAltitudeFieldValue = false;
@@ -78,9 +78,9 @@ struct PlacemarkDataViewModel {
   // Returns the title, or else the external id, or else the id.
   std::string ValidateHeaderText() const;
   std::string ValidateLayerHeaderText() const;
-  // Returns the value, or else the record's altitude, or else 0. Ignores the value if it is invalid or almost 0, and if
-  // the object is clamped to the ground.
-  double GetAltitudeOrDefault(std::optional<double> value) const;
+  // Returns the altitude of one of the object's points: pointAltitude, or else the record's altitude, or else 0.
+  // Ignores pointAltitude if it is invalid or almost 0, or if the object is clamped to the ground.
+  double GetAltitudeOrDefault(std::optional<double> pointAltitude) const;
 };
 PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
               Header, Name, GeometryType, HasDescription, LayerId, LayerName, LayerFullId, Latitude, Longitude,

@@ -11,7 +11,7 @@
 namespace plom {
 
 // The phone's position and direction at one moment of a video, or the position of a scanned model. The altitude is in
-// metres above the ellipsoid; for a model, AltitudeMode defines above what.
+// metres above the ellipsoid, or above the ground if the model's AltitudeMode is RelativeToGround.
 struct RealityCaptureCoordinatesViewModel {
   std::string Time;  // since the start: "00:00:01", "00:00:01.5000000", "1.02:03:04"
   double Latitude = 0;

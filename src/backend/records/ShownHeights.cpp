@@ -7,18 +7,20 @@ namespace {
 
 using Heights = std::vector<std::optional<double>>;
 
-bool IsAlmostZero(std::optional<double> metres) {
+bool IsMissingOrZero(std::optional<double> metres) {
   constexpr double TOLERANCE = 1e-9;
   return std::abs(metres.value_or(0)) < TOLERANCE;
 }
 
-// Returns the vertex's own height or else the record's altitude. Returns nullopt if both are missing. Above the
-// ellipsoid, a height of 0 counts as missing, too.
+// Returns the vertex's own height or else the record's altitude. Returns nullopt if both are missing.
+// - A vertex height of 0 counts as missing if it is above the ellipsoid, or if the record has an altitude.
+// - Objects that are clamped to the ground always get the record's altitude, or 0 without a valid one.
 std::optional<double> RecordedVertexHeight(const PlacemarkDataViewModel& record, const PointGeometry& vertex) {
-  const bool isOnGround = record.AltitudeMode == AltitudeMode::ClampToGround;
-  if (isOnGround || !IsAlmostZero(ValidHeight(record.Altitude))) return record.GetAltitudeOrDefault(vertex.Altitude);
+  const bool isClampedToGround = record.AltitudeMode == AltitudeMode::ClampToGround;
+  if (isClampedToGround || !IsMissingOrZero(ValidHeight(record.Altitude)))
+    return record.GetAltitudeOrDefault(vertex.Altitude);
   const std::optional<double> ownHeight = ValidHeight(vertex.Altitude);
-  return record.AltitudeMode == AltitudeMode::Absolute && IsAlmostZero(ownHeight) ? std::nullopt : ownHeight;
+  return record.AltitudeMode == AltitudeMode::Absolute && IsMissingOrZero(ownHeight) ? std::nullopt : ownHeight;
 }
 
 // Interpolates each missing height between the nearest vertices with a height. At the ends, copies the nearest height.
@@ -28,18 +30,19 @@ void InterpolateMissingHeights(Heights& heights, const std::vector<PointGeometry
   for (std::size_t i = 1; i < vertices.size(); ++i)
     distances[i] = distances[i - 1] + GpsUtils::GetDistance(vertices[i - 1].Latitude, vertices[i - 1].Longitude,
                                                             vertices[i].Latitude, vertices[i].Longitude);
-  std::optional<std::size_t> previousWithHeight, nextWithHeight;
+  std::optional<std::size_t> previousVertexWithHeight, nextVertexWithHeight;
   for (std::size_t i = 0; i < heights.size(); ++i) {
     if (heights[i]) {
-      previousWithHeight = i;
+      previousVertexWithHeight = i;
       continue;
     }
-    if (!nextWithHeight || *nextWithHeight < i) {
-      nextWithHeight = i;
-      while (*nextWithHeight < heights.size() && !heights[*nextWithHeight]) ++*nextWithHeight;
+    if (!nextVertexWithHeight || *nextVertexWithHeight < i) {
+      nextVertexWithHeight = i;
+      while (*nextVertexWithHeight < heights.size() && !heights[*nextVertexWithHeight]) ++*nextVertexWithHeight;
     }
-    const std::size_t endVertex = *nextWithHeight < heights.size() ? *nextWithHeight : previousWithHeight.value_or(i),
-                      startVertex = previousWithHeight.value_or(endVertex);
+    const std::size_t endVertex = *nextVertexWithHeight < heights.size() ? *nextVertexWithHeight
+                                                                         : previousVertexWithHeight.value_or(i),
+                      startVertex = previousVertexWithHeight.value_or(endVertex);
     const double sectionLength = distances[endVertex] - distances[startVertex];
     const double ratioAlongSection = sectionLength > 0 ? (distances[i] - distances[startVertex]) / sectionLength : 0;
     heights[i] = std::lerp(heights[startVertex].value_or(0), heights[endVertex].value_or(0), ratioAlongSection);
@@ -53,7 +56,7 @@ std::vector<double> VertexHeightsOf(const PlacemarkDataViewModel& record, const 
   const std::size_t vertexCount = heights.size();
   if (!std::ranges::all_of(heights, [](const auto& height) { return height.has_value(); })) {
     std::vector<PointGeometry> interpolatedVertices = vertices;
-    // The vertices of a closed ring are repeated three times: in the middle copy, each vertex has neighbours on both
+    // Interpolates over three copies of a closed ring, because each vertex of the middle copy has neighbours on both
     // sides.
     if (isRing)
       for (std::size_t i = 0; i < 2 * vertexCount; ++i) {
@@ -77,16 +80,16 @@ bool UsesOnlyOwnHeight(const PlacemarkDataViewModel& record) {
 
 }  // namespace
 
-std::optional<double> ValidHeight(std::optional<double> recorded) {
+std::optional<double> ValidHeight(std::optional<double> recordedHeight) {
   constexpr double MAX_HEIGHT = 9000, NO_HEIGHT_PLACEHOLDER = -999;
-  const bool isRealHeight =
-      recorded && std::abs(*recorded) < MAX_HEIGHT && *recorded != NO_HEIGHT_PLACEHOLDER;  // false for NaN
-  return isRealHeight ? recorded : std::nullopt;
+  const bool isRealHeight = recordedHeight && std::abs(*recordedHeight) < MAX_HEIGHT &&
+                            *recordedHeight != NO_HEIGHT_PLACEHOLDER;  // false for NaN
+  return isRealHeight ? recordedHeight : std::nullopt;
 }
 
-double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> value) const {
-  const std::optional<double> ownHeight = ValidHeight(value);
-  const bool usesOwnHeight = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsAlmostZero(ownHeight);
+double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> pointAltitude) const {
+  const std::optional<double> ownHeight = ValidHeight(pointAltitude);
+  const bool usesOwnHeight = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsMissingOrZero(ownHeight);
   return usesOwnHeight ? *ownHeight : ValidHeight(Altitude).value_or(0);
 }
 

@@ -9,7 +9,7 @@ namespace plom {
 
 // Returns the recorded height in metres, or nullopt if the number only means "no height", as 9999 and -999 do in some
 // databases.
-std::optional<double> ValidHeight(std::optional<double> recorded);
+std::optional<double> ValidHeight(std::optional<double> recordedHeight);
 
 // Returns the point's own height, or else the record's altitude: above the ground or the ellipsoid, depending on
 // AltitudeMode. Laterals and objects of an unknown type never use the record's altitude. Without a height of their own,

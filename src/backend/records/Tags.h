@@ -35,7 +35,7 @@ struct TagViewModel {
   std::string Photo;       // URL of the image
   std::string Recording;   // URL of the sound
   std::string ObjectId;    // the linked placemark's id. The next five members also describe this placemark
-  std::string ObjectType;  // the number of the enum value
+  std::string ObjectType;  // number of an ObjectType
   std::optional<Guid> LayerId;
   std::string LayerName;
   std::string DataSourceSlug;
@@ -74,7 +74,7 @@ PLOM_DESCRIBE(TagCreateViewModel, GeoLocation, CreatorDevice, Type, Comment, Pho
 struct NoteCreateViewModel : PlacemarkLink {
   using PlacemarkLink::PlacemarkLink;
 
-  std::string Latitude;  // numbers as text, with a decimal point
+  std::string Latitude;  // degrees as text, with a decimal point
   std::string Longitude;
   double Azimuth = 0;  // degrees
   std::string DeviceId;

@@ -50,12 +50,13 @@ void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const st
   WriteRecords(writer, templates);
 }
 
-double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
-  if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
-    return ValidHeight(example.Altitude).value_or(0);
-  const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
+double ToRecordAltitude(const PlacemarkDataViewModel& templateRecord, double placedAltitude, double groundHeight) {
+  if (templateRecord.ObjectTypeData && templateRecord.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
+    return ValidHeight(templateRecord.Altitude).value_or(0);
+  const bool isOnTerrain = placedAltitude == 0 || templateRecord.AltitudeMode == AltitudeMode::ClampToGround;
   const double heightAboveEllipsoid = isOnTerrain ? groundHeight : placedAltitude;
-  return example.AltitudeMode == AltitudeMode::Absolute ? heightAboveEllipsoid : heightAboveEllipsoid - groundHeight;
+  return templateRecord.AltitudeMode == AltitudeMode::Absolute ? heightAboveEllipsoid
+                                                               : heightAboveEllipsoid - groundHeight;
 }
 
 }  // namespace plom

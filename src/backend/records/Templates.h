@@ -62,7 +62,7 @@ struct PositionMetaInfo {
 };
 PLOM_DESCRIBE(PositionMetaInfo, GnssCoordinateOrNull, PoleHeight, ManualCorrection)
 
-// The geometry of a new or moved placemark.
+// The type of a new or moved placemark's geometry.
 enum class TemplateGeometryType { Point, Line, Polygon };
 PLOM_DESCRIBE_ENUM(TemplateGeometryType, Point, Line, Polygon)
 
@@ -106,11 +106,11 @@ struct JsonConverter<GeometryDtoPtr> {
   static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
 };
 
-// Returns the altitude that the record of a new object stores, in the AltitudeMode of the example record.
+// Converts the altitude of a placed object to the altitude for its record, in the AltitudeMode of templateRecord.
 // - placedAltitude and groundHeight are in metres above the ellipsoid.
-// - The object is on the terrain if placedAltitude is 0, or if the example is clamped to the ground.
-// - Manholes get the example's own altitude, which is their depth.
-double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
+// - The object is on the terrain if placedAltitude is 0, or if templateRecord is clamped to the ground.
+// - Manholes get the altitude of templateRecord, which is their depth.
+double ToRecordAltitude(const PlacemarkDataViewModel& templateRecord, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {
   GeometryDtoPtr Geometry;

@@ -29,18 +29,18 @@ class FakeServer {
   FakeServer() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
     _server.set_keep_alive_timeout(1);
-    const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
+    const auto handleRequest = [this](const httplib::Request& request, httplib::Response& response) {
       Handle(request, response);
     };
-    _server.Get(".*", handle);
-    _server.Post(".*", handle);
-    _server.Put(".*", handle);
-    _server.Delete(".*", handle);
+    _server.Get(".*", handleRequest);
+    _server.Post(".*", handleRequest);
+    _server.Put(".*", handleRequest);
+    _server.Delete(".*", handleRequest);
     int listeningSocket = 0;
     _server.set_socket_options([&](int socket) { listeningSocket = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    // By default, the library lets only 5 connections wait, so some of many simultaneous requests would get no
-    // response.
+    // Lets 256 connections wait instead of the library's 5, because some of many simultaneous requests would otherwise
+    // get no response.
     listen(listeningSocket, 256);
     _serverThread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();

@@ -56,7 +56,7 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
     int ValveCount;
     double StartDegrees, SpacingDegrees;
     int RequestCount;
-    bool IsComplete;
+    bool FindsAllRecords;
   };
   for (const Case& testCase :
        {Case{"a few valves", 8, 1, 0.5, 1, true},
@@ -70,10 +70,10 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
     const auto searchResult = ResultOf(Search.Find(BoxRequest));
     EXPECT_EQ(Service.RequestCount, testCase.RequestCount);
     EXPECT_EQ(searchResult->Status,
-              testCase.IsComplete ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
+              testCase.FindsAllRecords ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
     std::set<std::string> ids;
     for (const PlacemarkPtr& record : searchResult->PlacemarkBaseDataList) EXPECT_TRUE(ids.insert(record->Id).second);
-    if (testCase.IsComplete)
+    if (testCase.FindsAllRecords)
       EXPECT_EQ(ids.size(), static_cast<std::size_t>(testCase.ValveCount + 1));
     else
       EXPECT_GE(ids.size(), 10u);

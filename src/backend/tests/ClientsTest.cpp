@@ -38,9 +38,9 @@ PlacemarkPtr CreateValve() {
   return valve;
 }
 
-constexpr const char* EMPTY_LINK_JSON =
+constexpr const char* NO_PLACEMARK_JSON =
     R"("ObjectId":null,"ObjectType":null,"LayerId":null,"LayerName":null,"DataSourceSlug":null,"DataSourceId":null})";
-constexpr const char* VALVE_LINK_JSON =
+constexpr const char* LINKED_VALVE_JSON =
     R"("ObjectId":"v1","ObjectType":1,"LayerId":"01234567-89ab-cdef-0123-456789abcdef","LayerName":"",)"
     R"("DataSourceSlug":"water","DataSourceId":"01234567-89ab-cdef-0123-456789abcdef"})";
 
@@ -109,7 +109,7 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
        "POST /api/reports?companySlug=acme&teamSlug=north&api-version=14.3",
        R"({"Latitude":"51.5","Longitude":"-0.125","Azimuth":90,"DeviceId":"d","Screenshot":"","AudioMessage":"",)"
        R"("TextMessage":"leak","VideoRecord":"",)" +
-           std::string(EMPTY_LINK_JSON)},
+           std::string(NO_PLACEMARK_JSON)},
       {companiesClient.GetGnssDeviceAccuracy("R 10"), "GET /api/gnssdevices/getaccuracy?name=R%2010&api-version=14.3",
        "", false},
       {tagsClient.GetTagsInRadius("acme", "north", samplePosition, 100),
@@ -123,12 +123,12 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
        "POST /api/companies/acme/teams/north/tags?api-version=14.3",
        R"({"GeoLocation":{"Latitude":-33.5,"Longitude":151.25,"Altitude":7,"HasAltitude":true},"CreatorDevice":"d","Type":2,)"
        R"("Comment":"","Photo":"","Recording":"",)" +
-           std::string(VALVE_LINK_JSON)},
+           std::string(LINKED_VALVE_JSON)},
       {tagsClient.UpdateTag("acme", "north", SAMPLE_ID, {.Comment = "x"}),
        "PUT /api/companies/acme/teams/north/tags/" + SAMPLE_ID.Text() + "?api-version=14.3",
        R"({"GeoLocation":{"Latitude":0,"Longitude":0,"Altitude":0,"HasAltitude":false},"CreatorDevice":"","Type":0,)"
        R"("Comment":"x","Photo":"","Recording":"",)" +
-           std::string(EMPTY_LINK_JSON)},
+           std::string(NO_PLACEMARK_JSON)},
       {tagsClient.RemoveTag("acme", "north", SAMPLE_ID),
        "DELETE /api/companies/acme/teams/north/tags/" + SAMPLE_ID.Text() + "?api-version=14.3", ""},
       {dataCollectionClient.GetTemplates("acme", "north"),
@@ -232,8 +232,8 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
   EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
   EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
   Server.SetResponse(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
-  const auto image = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
-  EXPECT_EQ(FormatIsoTime(image.Date).substr(0, 7), "2019-07");
+  const auto imageMetadata = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
+  EXPECT_EQ(FormatIsoTime(imageMetadata.Date).substr(0, 7), "2019-07");
 
   Server.SetResponse(200, R"({"location":{"lat":1.5,"lng":-2}})");
   const auto detectedLocation = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
@@ -310,12 +310,12 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
                                                          "model/gltf-binary", {}))
                 .Result(),
             "http://files/1?uri=x");
-  const auto uploads = Server.TakeRequests();
-  EXPECT_EQ(uploads[0].target, "/api/media/TagsImage");
-  const auto photo = uploads[0].get_file_value("file");
+  const auto uploadRequests = Server.TakeRequests();
+  EXPECT_EQ(uploadRequests[0].target, "/api/media/TagsImage");
+  const auto photo = uploadRequests[0].get_file_value("file");
   EXPECT_EQ(std::tuple(photo.filename, photo.content, photo.content_type), std::tuple("a.jpg", "bytes", "image/jpg"));
-  EXPECT_EQ(uploads[1].target, "/api/media/DataSourceFile%20");
-  EXPECT_EQ(uploads[1].get_file_value("scan").content, "mesh");
+  EXPECT_EQ(uploadRequests[1].target, "/api/media/DataSourceFile%20");
+  EXPECT_EQ(uploadRequests[1].get_file_value("scan").content, "mesh");
 
   const TemporaryFolder folder;
   const auto file = folder.Write("scan", "streamed mesh");
@@ -344,11 +344,11 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
                 .Result()
                 ->Status,
             500);
-  const auto registration = Server.TakeRequests().at(0);
-  EXPECT_EQ(registration.get_header_value("Content-Type"), "application/json; charset=UTF-8");
-  EXPECT_EQ(registration.target, "/api/companies/acme/reality-captures/video?api-version=14.3&teamSlug=north");
+  const auto registrationRequest = Server.TakeRequests().at(0);
+  EXPECT_EQ(registrationRequest.get_header_value("Content-Type"), "application/json; charset=UTF-8");
+  EXPECT_EQ(registrationRequest.target, "/api/companies/acme/reality-captures/video?api-version=14.3&teamSlug=north");
   EXPECT_EQ(
-      registration.body,
+      registrationRequest.body,
       R"({"FileUrl":"","GnssMode":2,"FileName":"a.mp4","Coordinates":[],"VideoWidthResolution":1920,"VideoHeightResolution":1080})");
   EXPECT_THROW(RunUntilFinished(realityCaptureClient.CreateRealityCaptureModelAsync("acme", "", {}, {})).Result(),
                std::invalid_argument);
@@ -377,11 +377,11 @@ std::string EncodeBlob(int columns, int rows, int bands = 1, int depth = 1, std:
   for (std::size_t i = 0; missingHeight && i < heights.size(); ++i)
     if (!mask[i]) heights[i] = *missingHeight;
   if (missingHeight) mask.clear();
-  constexpr unsigned FLOAT = 6;
+  constexpr unsigned FLOAT_TYPE_CODE = 6;
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned writtenBytes = 0;
   EXPECT_EQ(
-      lerc_encode(heights.data(), FLOAT, depth, columns, rows, bands, mask.empty() ? 0 : 1, mask.data(), 0,
+      lerc_encode(heights.data(), FLOAT_TYPE_CODE, depth, columns, rows, bands, mask.empty() ? 0 : 1, mask.data(), 0,
                   reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &writtenBytes),
       0u);
   blob.resize(writtenBytes);
@@ -399,11 +399,11 @@ TEST_F(ClientsTest, DecodesTerrainTilesAndRejectsInvalidOnes) {
   const auto tile = ResultOf(loadTile());
   EXPECT_EQ(std::tuple(tile.Columns, tile.Rows, tile.Heights.size()), std::tuple(65, 65, std::size_t{4225}));
   EXPECT_EQ(std::tuple(tile.Min, tile.Max, tile.Heights[66]), std::tuple(0.0f, 1056.0f, 16.5f));
-  const auto download = Server.TakeRequests().at(1);
-  EXPECT_EQ(download.target, "/blob?sig=a%2Bb+c");
-  EXPECT_FALSE(download.has_header("Authorization"));
+  const auto downloadRequest = Server.TakeRequests().at(1);
+  EXPECT_EQ(downloadRequest.target, "/blob?sig=a%2Bb+c");
+  EXPECT_FALSE(downloadRequest.has_header("Authorization"));
 
-  const std::string firstHalf = blob.substr(0, blob.size() / 2);
+  const std::string truncatedBlob = blob.substr(0, blob.size() / 2);
   for (const std::optional<float> missingHeight : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
     SCOPED_TRACE(missingHeight.value_or(0));
     blob = EncodeBlob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, missingHeight);
@@ -423,13 +423,13 @@ TEST_F(ClientsTest, DecodesTerrainTilesAndRejectsInvalidOnes) {
     std::string Blob;
   } invalidBlobs[] = {{"no blob", "<html>"},
                       {"empty", ""},
-                      {"truncated", firstHalf},
+                      {"truncated", truncatedBlob},
                       {"two bands", EncodeBlob(4, 4, 2)},
                       {"two values a cell", EncodeBlob(4, 4, 1, 2)},
                       {"huge", hugeBlob}};
   int failureCount = 0;
-  for (const auto& [description, bytes] : invalidBlobs) {
-    blob = bytes;
+  for (const auto& [description, invalidBlob] : invalidBlobs) {
+    blob = invalidBlob;
     EXPECT_NE(ExceptionMessageOf(loadTile()), "") << description;
     EXPECT_EQ(Rig.LogCount("Convert lerc to EllipsoidData failed, "), ++failureCount) << description;
   }

@@ -99,15 +99,16 @@ TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
           return failure.Status();
         }
       };
-      for (const bool hasOtherRights : {true, false}) {
+      for (const bool hasNewTokenAccess : {true, false}) {
         SignIn("old-token", "link-token");
         Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
-          return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status, ""};
+          return {hasNewTokenAccess && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status,
+                  ""};
         });
-        EXPECT_EQ(sendAndGetStatus(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasNewTokenAccess ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "old refresh new");
-        EXPECT_EQ(sendAndGetStatus(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasNewTokenAccess ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
@@ -121,19 +122,19 @@ TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
 }
 
 // If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in.
-TEST_F(PipelineTest, OnlyServiceRefusalEndsSignIn) {
+TEST_F(PipelineTest, OnlyServiceCanEndSignIn) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
-    for (const bool isWebPage : {true, false}) {
+    for (const bool isResponseWebPage : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
-        return isWebPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
+        return isResponseWebPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
       EXPECT_ANY_THROW(Send(sender));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       IdentityPtr refusedIdentity;
       Session->TryGetProperty("RefusedIdentity", refusedIdentity);
-      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isWebPage);
+      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isResponseWebPage);
     }
 }
 
@@ -163,7 +164,7 @@ TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
     }
 }
 
-TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
+TEST_F(PipelineTest, LateRenewalDoesNotReplaceNewSignIn) {
   const struct {
     IdentityViewModel NewIdentity;
     const char* ExpectedToken;
@@ -202,7 +203,7 @@ TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PipelineTest, EachSenderHasOwnSuccessStatuses) {
+TEST_F(PipelineTest, SuccessStatusesDependOnRequestType) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
@@ -255,9 +256,9 @@ TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
 TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.SetResponse(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identityClient(Server.Url(), Session);
-  const std::string failure =
+  const std::string failureMessage =
       ExceptionMessageOf(identityClient.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
-  EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
+  EXPECT_EQ(failureMessage, "Async coroutine is failed, reason: 400");
   const auto renewalOperation = identityClient.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
   try {
     RunUntilFinished(renewalOperation).Result();
@@ -310,12 +311,12 @@ TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
 }
 
 TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
-  const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
-  Server.SetResponse(500, page);
+  const std::string longResponse = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
+  Server.SetResponse(500, longResponse);
   std::string loggedText;
   const auto logListener = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
-  const std::string failure = ExceptionMessageOf(RestClient(Server.Url(), Session).Send({}));
-  EXPECT_NE(failure.find(page), std::string::npos);
+  const std::string failureMessage = ExceptionMessageOf(RestClient(Server.Url(), Session).Send({}));
+  EXPECT_NE(failureMessage.find(longResponse), std::string::npos);
   EXPECT_NE(loggedText.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "),
             std::string::npos);
   EXPECT_LT(loggedText.size(), 3 * 4096 + 1000u);
@@ -363,10 +364,10 @@ class SilentServer {
   explicit SilentServer(int receiveBufferBytes = 1 << 20) {
     setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receiveBufferBytes, sizeof receiveBufferBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size), 0);
+    socklen_t addressSize = sizeof address;
+    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), addressSize), 0);
     EXPECT_EQ(listen(_listeningSocket, 8), 0);
-    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &addressSize);
     Address = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
   }
   ~SilentServer() {
@@ -382,8 +383,8 @@ class SilentServer {
   std::vector<int> _connections;
 };
 
-// Waits until the network thread has handled all data transferred so far. Two further requests are finished only after
-// this.
+// Waits until the network thread has handled all data transferred so far. For this purpose, sends two requests, because
+// the thread finishes them only after it has handled the earlier data.
 void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
     const auto refusedRequest = SendHttp({.Url = "http://127.0.0.1:1"});
@@ -442,8 +443,9 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   }
 }
 
-// A stopped routine cancels its download, which would slow down others. A request that changes records continues.
-TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
+// A stopped routine cancels its GET request, because a useless download would slow down other requests. It does not
+// cancel a request that changes records.
+TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyGetRequests) {
   SilentServer silentServer;
   for (const char* method : {"GET", "POST"}) {
     auto routineHandle = RunCoroutine(
@@ -460,34 +462,34 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   }
 }
 
-// Uploads files over a slow connection. With a larger buffer, the system would take half of a file at once.
+// Uploads files over a slow connection. The server's receive buffer is small, because the system would otherwise accept
+// half of a file at once.
 TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   constexpr std::size_t PART_BYTES = 64 << 10;
   constexpr int PART_COUNT = 45;
   SilentServer slowServer(PART_BYTES / 2);
   const MediaApiClient mediaClient("http://" + slowServer.Address, Session);
   const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
-  const auto noteUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
-  RunCoroutine(noteUpload, *Host);
-  const int noteConnection = slowServer.Accept();
-  const auto recordingUpload =
-      mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
-  const int recordingConnection = slowServer.Accept();
+  const auto routineUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
+  RunCoroutine(routineUpload, *Host);
+  const int routineConnection = slowServer.Accept();
+  const auto asyncUpload = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
+  const int asyncConnection = slowServer.Accept();
   std::string part(PART_BYTES, '\0');
   for (int i = 0; i < PART_COUNT; ++i) {  // the uploads take more than twenty minutes
-    for (const int connection : {noteConnection, recordingConnection})
+    for (const int connection : {routineConnection, asyncConnection})
       ASSERT_EQ(recv(connection, part.data(), PART_BYTES, MSG_WAITALL), static_cast<ssize_t>(PART_BYTES)) << i;
     WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
-  EXPECT_FALSE(noteUpload.IsCompleted());
-  EXPECT_FALSE(recordingUpload.IsDone());
+  EXPECT_FALSE(routineUpload.IsCompleted());
+  EXPECT_FALSE(asyncUpload.IsDone());
   Rig.RunFrames(1, 181);
   WaitForTransfers();
   Rig.RunFrames(5, 0);
-  EXPECT_EQ(MessageOf(noteUpload.Exception()), "Async coroutine is failed, reason: The request timed out.");
-  ASSERT_TRUE(recordingUpload.IsDone());
-  EXPECT_THROW(recordingUpload.Result(), NoResponse);
+  EXPECT_EQ(MessageOf(routineUpload.Exception()), "Async coroutine is failed, reason: The request timed out.");
+  ASSERT_TRUE(asyncUpload.IsDone());
+  EXPECT_THROW(asyncUpload.Result(), NoResponse);
 }
 
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
@@ -516,11 +518,11 @@ TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
     while (!isResponseAllowed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return FakeResponse();
   });
-  std::stop_source stop;
+  std::stop_source stopSource;
   HttpRequest request;
   request.Url = Server.Url();
-  const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
-  stop.request_stop();
+  const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stopSource.get_token());
+  stopSource.request_stop();
   EXPECT_THROW(RunUntilFinished(task).Result(), OperationCancelled);
   EXPECT_EQ(Rig.LogCount("Http request failed."), 0);
   isResponseAllowed = true;

@@ -38,8 +38,8 @@ TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
         << secondsAgo;
 
   // Another user signs in on the same phone. The record must be loaded again, as its permissions may differ.
-  const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
-  Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleague));
+  const IdentityViewModel colleagueIdentity{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
+  Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleagueIdentity));
   EXPECT_NE(GetRecord("v1"), secondRecord);
 }
 
@@ -99,11 +99,11 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
 }
 
 TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
-  std::atomic<int> depth = 1, requestCount = 0;
+  std::atomic<int> storedDepth = 1, requestCount = 0;
   std::atomic<bool> isServerBlocked = true;
   Server.SetResponse([&](const httplib::Request& request) {
     if (request.method == "POST") return FakeResponse{204, ""};
-    const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", depth.load());
+    const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", storedDepth.load());
     ++requestCount;
     while (isServerBlocked) std::this_thread::yield();
     return FakeResponse{200, body};
@@ -111,7 +111,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
   const auto loadTask = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
   RunCoroutine(loadTask, *Host);
   ASSERT_TRUE(Rig.RunUntil([&] { return requestCount > 0; }));
-  depth = 2;
+  storedDepth = 2;
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   isServerBlocked = false;
   ASSERT_TRUE(Rig.RunUntil([&] { return loadTask.IsCompleted(); }));
@@ -119,7 +119,8 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
     EXPECT_EQ(record->DynamicProperties, (AttributeValues{{"depth", "2"}}));
 }
 
-// After a gateway timeout, the server may still store the change for two minutes, so its record is not cached.
+// After a gateway timeout, the server may still carry out the change at any time within two minutes. Until then, the
+// changed record is not cached.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
   EXPECT_TRUE(MayHaveStoredRecord(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
@@ -173,15 +174,15 @@ TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
 
 TEST_F(PlacemarkApiFacadeTest, RemovesLeastRecentlyUsedImages) {
   Server.SetResponse(200, EncodePng(Image(2048, 2048)));
-  const auto isRequested = [&](const std::string& path) {
+  const auto isLoadedFromServer = [&](const std::string& path) {
     ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
     return !Server.TakeRequests().empty();
   };
-  for (const char* path : {"/a", "/b", "/c"}) EXPECT_TRUE(isRequested(path));
-  EXPECT_FALSE(isRequested("/a"));
-  EXPECT_TRUE(isRequested("/d"));
-  EXPECT_FALSE(isRequested("/a"));
-  EXPECT_TRUE(isRequested("/b"));
+  for (const char* path : {"/a", "/b", "/c"}) EXPECT_TRUE(isLoadedFromServer(path));
+  EXPECT_FALSE(isLoadedFromServer("/a"));
+  EXPECT_TRUE(isLoadedFromServer("/d"));
+  EXPECT_FALSE(isLoadedFromServer("/a"));
+  EXPECT_TRUE(isLoadedFromServer("/b"));
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ class SendingTest : public BackendTest {
                         },
                     .OnStored = [this] { ++StoredCount; },
                     .ReopenForm = [this] { IsFormOpen = true; },
-                    .ReloadRecord = [this] { ++StaleCount; },
+                    .ReloadRecord = [this] { ++ReloadCount; },
                     .WaitsWithoutTimeout = waitsWithoutTimeout});
   }
   enum class Response { Pending, Stored, Refused, Unknown, Deleted };
@@ -58,7 +58,7 @@ class SendingTest : public BackendTest {
   Sending Submitter{*Host};
   Response NextResponse = Response::Pending;
   std::vector<std::string> SentContents;
-  int StoredCount = 0, StaleCount = 0;
+  int StoredCount = 0, ReloadCount = 0;
   bool IsFormOpen = true;
   Ref<LoaderController> Loader;
   Ref<ToastRecorder> ShownToasts;
@@ -79,7 +79,7 @@ TEST_F(SendingTest, AcceptsResponseAfterTimeout) {
   EXPECT_FALSE(Loader->IsShown());
   EXPECT_TRUE(IsFormOpen && Submitter.IsInProgress());
   EXPECT_THAT(TakeToasts(), ElementsAre(MAY_BE_STORED_KEY));
-  EXPECT_EQ(StaleCount, 1);
+  EXPECT_EQ(ReloadCount, 1);
   Respond(Response::Stored);
   EXPECT_EQ(StoredCount, 1);
   EXPECT_THAT(TakeToasts(), ElementsAre("stored"));
@@ -116,21 +116,21 @@ TEST_F(SendingTest, SendsNewestPendingSubmissionAfterResponse) {
   EXPECT_THAT(TakeToasts(), ElementsAre("refused"));
 }
 
-TEST_F(SendingTest, ReportsStaleRecordAfterEachFailure) {
+TEST_F(SendingTest, ReloadsRecordAfterEachFailure) {
   const std::pair<Response, const char*> cases[] = {{Response::Refused, "refused"},
                                                     {Response::Unknown, MAY_BE_STORED_KEY},
                                                     {Response::Deleted, "SystemMessages/gone_from_record"}};
   for (const auto& [response, toast] : cases) {
-    StaleCount = 0;
+    ReloadCount = 0;
     Submit("A");
     Respond(response);
     EXPECT_TRUE(IsFormOpen);
-    EXPECT_EQ(StaleCount, 1) << toast;
+    EXPECT_EQ(ReloadCount, 1) << toast;
     EXPECT_THAT(TakeToasts(), ElementsAre(toast));
   }
 }
 
-TEST_F(SendingTest, WaitsForResponseWithoutTimeoutIfRequested) {
+TEST_F(SendingTest, KeepsWaitingIfTimeoutIsDisabled) {
   Submit("A", true);
   Rig.Wait(300, 1);
   EXPECT_TRUE(Loader->IsShown());

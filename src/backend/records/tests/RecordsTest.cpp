@@ -187,7 +187,7 @@ TEST(Heights, PointTypeDecidesIfRecordHeightIsUsed) {
   EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
 }
 
-TEST(Template, StoredAltitudeDependsOnExampleRecord) {
+TEST(Template, DefinesAltitudeModeOfNewRecords) {
   const struct {
     AltitudeMode Mode;
     double PlacedAltitude, StoredAltitude;
@@ -196,15 +196,15 @@ TEST(Template, StoredAltitudeDependsOnExampleRecord) {
                {AltitudeMode::Absolute, 0, 46},
                {AltitudeMode::Absolute, 47.5, 47.5},
                {AltitudeMode::ClampToGround, 47.5, 0}};
-  PlacemarkFullDataViewModel example;
+  PlacemarkFullDataViewModel templateRecord;
   for (const auto& [mode, placedAltitude, storedAltitude] : cases) {
-    example.AltitudeMode = mode;
-    EXPECT_EQ(ToRecordAltitude(example, placedAltitude, 46), storedAltitude);
+    templateRecord.AltitudeMode = mode;
+    EXPECT_EQ(ToRecordAltitude(templateRecord, placedAltitude, 46), storedAltitude);
   }
-  example.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
-  example.ObjectTypeData->ObjectType = ObjectType::Point;
-  example.Altitude = -2.6;
-  EXPECT_EQ(ToRecordAltitude(example, 47.5, 46), -2.6);
+  templateRecord.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
+  templateRecord.ObjectTypeData->ObjectType = ObjectType::Point;
+  templateRecord.Altitude = -2.6;
+  EXPECT_EQ(ToRecordAltitude(templateRecord, 47.5, 46), -2.6);
 }
 
 TEST(Template, ReadsNullAndEmptyValuesDifferently) {
@@ -252,9 +252,9 @@ TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
 }
 
 TEST(RealityCapture, ReadsStoredCapturesByType) {
-  const RealityCapturePtr model = std::make_shared<RealityCaptureModelCreateViewModel>(
+  const RealityCapturePtr scanCapture = std::make_shared<RealityCaptureModelCreateViewModel>(
       RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
-  const auto copy = FromJson<RealityCapturePtr>(ToJson(model));
+  const auto copy = FromJson<RealityCapturePtr>(ToJson(scanCapture));
   EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*copy).Coordinate.Time, "00:00:01");
   const auto videoCapture = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
   EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*videoCapture).VideoWidthResolution, 640);
