@@ -32,9 +32,9 @@ void GoogleStreetViewCoverageProvider::Hide() {
 }
 
 void GoogleStreetViewCoverageProvider::RemoveUnusedPictures() {
-  std::erase_if(_tiles, [](const auto& tile) { return !tile.second; });
+  std::erase_if(_requestedTiles, [](const auto& tile) { return !tile.second; });
   for (SceneObject* picture : _container->Children())
-    if (!_tiles.contains(picture->Name())) Destroy(Ref(picture));
+    if (!_requestedTiles.contains(picture->Name())) Destroy(Ref(picture));
 }
 
 void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
@@ -42,7 +42,7 @@ void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
 void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
   ThrowIfDestroyed(mapTile);
   const std::string& tileName = mapTile->Object().Name();
-  _tiles[tileName] = mapTile;
+  _requestedTiles[tileName] = mapTile;
   if (SceneObject* picture = _container->FindChild(tileName)) return picture->SetActive(true);
   if (_loadingTiles->insert(tileName).second)
     mapTile->StartRoutine(Load(this, mapTile));  // stops if the tile is destroyed
@@ -52,8 +52,9 @@ Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider*
   const std::string tileName = tile->Object().Name();
   const std::shared_ptr<void> removeNameAtEnd(
       nullptr, [tileName, loadingTiles = provider->_loadingTiles](void*) { loadingTiles->erase(tileName); });
-  const TileId& id = tile->TileId();
-  const auto imageRequest = AsTask(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
+  const TileId& tileId = tile->TileId();
+  const auto imageRequest =
+      AsTask(provider->_apiClient.GetStreetViewCoverageImage(tileId.X(), tileId.Y(), tileId.Zoom()));
   co_yield imageRequest.Run();
   if (imageRequest.IsFaulted()) {
     provider->_log->LogException(imageRequest.Exception());

@@ -14,7 +14,7 @@ namespace plom {
 
 class GoogleStreetViewCoverageProvider : public Subscriber {
  public:
-  // Adds the pictures of the overlay to the container, which must move with the map's tiles.
+  // The container becomes the parent of the overlay's pictures. It must move with the map's tiles.
   explicit GoogleStreetViewCoverageProvider(SceneObject* container);
 
   Event<const Vector2& /*pixels*/> StreetViewLocationSelectedEvent;
@@ -36,7 +36,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   const Ref<SceneObject> _container;
   const LogPtr _log;
   const std::shared_ptr<std::set<std::string>> _loadingTiles;  // names of the tiles whose picture is loading
-  std::map<std::string, Ref<MapTile>> _tiles;                  // by name: tiles passed to LoadAdditionalData
+  std::map<std::string, Ref<MapTile>> _requestedTiles;         // by tile name: tiles passed to LoadAdditionalData()
 };
 
 }  // namespace plom

@@ -27,8 +27,8 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
-// Repeats a search without results when the search bar is shown again. A card or menu may have hidden the bar, which
-// stops a running search.
+// Searches again if no places are listed when the search bar reappears, because a card or menu that hides the bar stops
+// the search.
 void LocationSearchController::OnEnabled() {
   if (_isSearchOpen && _variants.empty() && TypingBar->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
@@ -87,11 +87,11 @@ void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel
   const std::size_t rowCount = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
   for (std::size_t i = 0; i < rowCount; ++i) {
     const bool isLastRow = i + 1 == rowCount;
-    LocationVariant& variant =
+    LocationVariant& placeRow =
         (isLastRow ? LocationVariantFooterTemplate : LocationVariantTemplate)(*VariantsContainer);
-    variant.SetCandidate(candidates[i]);
-    variant.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
-    _variants.emplace_back(&variant);
+    placeRow.SetCandidate(candidates[i]);
+    placeRow.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
+    _variants.emplace_back(&placeRow);
   }
 }
 
@@ -115,10 +115,10 @@ void LocationSearchController::DeselectSearchField() {
 void LocationSearchController::OnEveryFrame() {
   if (_variants.empty()) return;
   const auto touches = PressedPointers();
-  const bool isTouchOutside = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
+  const bool isTouchOutsideSearchBar = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
     return !touch.Hit.Target || !touch.Hit.Target->IsChildOf(Object());
   });
-  if (isTouchOutside) HideVariants();
+  if (isTouchOutsideSearchBar) HideVariants();
 }
 
 void LocationSearchController::HideVariants() {

@@ -10,7 +10,7 @@ namespace plom {
 
 using LocationVariantSelected = Event<const CandidateViewModel&>;
 
-// One row in the list of places found.
+// One row in the list of places found. Its candidate is the place.
 class LocationVariant : public Component {
  public:
   LocationVariantSelected LocationVariantSelectedEvent;
@@ -30,8 +30,8 @@ class LocationSearchController : public Component {
 
   Ref<plom::InputField> InputField;
   VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // footer: the last row
-  Ref<SceneObject> VariantsContainer, VariantBackground;
-  Ref<SceneObject> TypingBar, SelectedPlaceBar;  // TypingBar has the input field
+  Ref<SceneObject> VariantsContainer, VariantBackground;  // the list of places found, and the panel behind it
+  Ref<SceneObject> TypingBar, SelectedPlaceBar;           // TypingBar has the input field
   Ref<SceneObject> ClearButton;
 
   GeoEvent LocationSelected;
@@ -45,7 +45,7 @@ class LocationSearchController : public Component {
 
   void SearchInputChanged(const std::string& input);
   void SearchFieldSelected();
-  void DeselectSearchField();  // cancels the search if the field is empty
+  void DeselectSearchField();  // cancels the search if the field is empty, otherwise does nothing
   void ClearButtonClicked() { LocationSearchCanceled.Invoke(); }
   void SearchButtonClicked();
   void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }

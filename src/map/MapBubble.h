@@ -51,7 +51,7 @@ class ButtonMapMenu : public Component {
 class MapBubbleController : public Component {
  public:
   Ref<IBubbleButton> StreetViewButton, AdjustButton, LayersButton;
-  BubbleButtonChanged BubbleButtonClicked;
+  BubbleButtonChanged BubbleButtonClicked;  // raised by EnableButtons(), not by clicks
 
   void EnableButtons(BubbleState state) { BubbleButtonClicked.Invoke(state); }
   void OnCreated() override;

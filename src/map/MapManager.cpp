@@ -67,7 +67,7 @@ void MapManager::OnCreated() {
 
 RectTransformer& MapManager::Transformer() const { return *_mapPlacemarkProvider->RectTransformer; }
 
-// Adds all listeners once. Each listener checks the state of the map where this matters.
+// Adds the listeners once, for all states of the map.
 void MapManager::AddListeners() {
   for (const char* buttonPath :
        {"Toolbar/UserPositionButton", "Toolbar/MainMenuButton", "Toolbar/SceneButton", "SearchButton"})
@@ -190,7 +190,7 @@ void MapManager::LoadMap() {
   if (!IsSceneCalibrated()) MoveSceneToFix(SingletonOf<IGnssManager>().ReadGnss());
   InitializeMap(_hasUserMovedView ? _mapPositionController->GetCurrentGeoCoordinates() : UserPosition());
   StartUpdatingMarkers();
-  StartReadingFirstFix();
+  StartWaitingForFirstFix();
 }
 
 void MapManager::ShowMap() {
@@ -199,7 +199,7 @@ void MapManager::ShowMap() {
     _hasUserMovedView = false;
     if (_mapPositionController) CentreViewOn(UserPosition());
   }
-  StartReadingFirstFix();
+  StartWaitingForFirstFix();
 }
 
 // Shows the map if it was hidden, always in its default state: ends an adjustment, a search or the street view that was
@@ -237,12 +237,12 @@ void MapManager::CentreViewOn(const GeoCoordinate& place) {
   CentreMap(*_mapPositionController, Transformer(), place);
 }
 
-void MapManager::StartReadingFirstFix() {
+void MapManager::StartWaitingForFirstFix() {
   _firstFixRoutine.Stop();
-  if (!IsSceneCalibrated()) _firstFixRoutine = StartRoutine(ReadFirstFix());
+  if (!IsSceneCalibrated()) _firstFixRoutine = StartRoutine(MoveSceneToFirstFix());
 }
 
-Routine MapManager::ReadFirstFix() {
+Routine MapManager::MoveSceneToFirstFix() {
   const auto fixRequest = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
   co_yield fixRequest.Run();
   if (IsSceneCalibrated() || CurrentState() == State::Adjustment) co_return;
@@ -304,10 +304,10 @@ void MapManager::UpdateColorUserPositionButton() {
 
 // Warns the user if placemarks are missing in view. Otherwise it would look as if the street had no pipes.
 void MapManager::UpdateMissingPlacemarksWarning() {
-  constexpr double WARNING_DELAY = 4.5;  // seconds; before the warning, a short message is visible
+  constexpr double WARNING_DELAY = 4.5;  // seconds; a search may show its own message first
   const double now = CurrentClock().MonotonicSeconds();
   _placemarksMissingSince =
-      _tileProvider->MayLackPlacemarks() ? std::optional(_placemarksMissingSince.value_or(now)) : std::nullopt;
+      _tileProvider->MayViewLackPlacemarks() ? std::optional(_placemarksMissingSince.value_or(now)) : std::nullopt;
   if (!_placemarksMissingSince || now < *_placemarksMissingSince + WARNING_DELAY || !_areControlsVisible)
     return _missingPlacemarksWarning.Hide();
   _missingPlacemarksWarning.Show(Localise("SystemMessages/partial_success"));
@@ -356,7 +356,7 @@ void MapManager::StreetViewButtonClicked() {
 }
 
 // Leaves the street view. Stops a running request for a street picture at once, because the response could open the
-// picture before the state machine has handled the event.
+// picture before the state machine handles StreetViewHideRequested.
 void MapManager::LeaveStreetView() {
   _streetViewRoutine.Stop();
   TriggerEvent(MapEvent::StreetViewHideRequested);
@@ -409,26 +409,25 @@ void MapManager::DisableAdjustmentScreen() {
 // - If the user has only rotated the map, the position is the current estimate.
 // - If tracking was interrupted during the adjustment or is still lost, nothing is reported, and the map moves back.
 void MapManager::ReportAdjustment() {
-  constexpr double MIN_MOVE = 0.01;  // metres
-  const auto& [mapCentreBefore, rotationBefore, cameraPositionBefore, cameraHeadingBefore, startedAt] =
+  constexpr double MIN_MAP_MOVEMENT = 0.01;  // metres
+  const auto& [mapCentreBefore, mapRotationBefore, cameraPositionBefore, cameraHeadingBefore, adjustmentStartedAt] =
       _adjustmentStart;
   const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
-  const bool isMapMoved = GeoCoordinate::Distance(mapCentreBefore, mapCentre) > MIN_MOVE,
-             isMapRotated = MapRotation() != rotationBefore;
+  const bool isMapMoved = GeoCoordinate::Distance(mapCentreBefore, mapCentre) > MIN_MAP_MOVEMENT,
+             isMapRotated = MapRotation() != mapRotationBefore;
   if (!isMapMoved && !isMapRotated) return;
-  if (!CheckTrackingSince(startedAt)) {
-    Transformer().RotationTransform->SetLocalEuler({0, 0, rotationBefore});
+  if (!CheckTrackingSince(adjustmentStartedAt)) {
+    Transformer().RotationTransform->SetLocalEuler({0, 0, mapRotationBefore});
     return CentreViewOn(mapCentreBefore);
   }
   _isSceneAdjusted = true;
   const SceneObject& camera = MainCamera();
   const float mapNorthHeading = cameraHeadingBefore - MapRotation();
   const float sceneNorthHeading = camera.Heading() - static_cast<float>(_userLocationManager->GetUserRotation());
-  const Vector3 movementSinceStart = FromEuler({0, -mapNorthHeading, 0}) *
-                                     (SingletonOf<TrackingWatch>().PositionWithoutJumps() - cameraPositionBefore);
+  const Vector3 userMovement = FromEuler({0, -mapNorthHeading, 0}) *
+                               (SingletonOf<TrackingWatch>().PositionWithoutJumps() - cameraPositionBefore);
   const GeoCoordinate correctedPosition =
-      isMapMoved ? mapCentre + GpsUtils::ConvertMetersToGeodetic(movementSinceStart.z, movementSinceStart.x, 0,
-                                                                 mapCentre.Latitude)
+      isMapMoved ? mapCentre + GpsUtils::ConvertMetersToGeodetic(userMovement.z, userMovement.x, 0, mapCentre.Latitude)
                  : UserPosition();
   OnUserPositionChanged.Invoke(correctedPosition.IgnoreAltitude(),
                                isMapRotated ? std::remainder(sceneNorthHeading - mapNorthHeading, 360.0f) : 0);

@@ -55,9 +55,10 @@ class MapManager : public Component {
   UserPositionChangedEvent OnUserPositionChanged;  // the user has adjusted the scene on the map
   StreetViewRequestedEvent OnStreetViewRequested;
 
-  // The application calls these functions. A new map provider takes effect when a new map is created, as by LoadMap().
-  void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
-  void ShowMap();  // shows the existing map, in its default state if it was hidden
+  // The application calls these functions. A new map provider takes effect when a new map is created, for example by
+  // LoadMap().
+  void LoadMap();  // creates a new map, centred on the user or on the place to which the user has moved the map
+  void ShowMap();  // shows the existing map; if it was hidden, in MapState::Default
   void HideMap() { Object().SetActive(false); }
   void ShowMapControls();
   void HideMapControls();
@@ -102,8 +103,8 @@ class MapManager : public Component {
   void ActivateMapIfHidden();
   void InitializeMap(const GeoCoordinate& location);
   void CentreViewOn(const GeoCoordinate& place);
-  void StartReadingFirstFix();
-  Routine ReadFirstFix();
+  void StartWaitingForFirstFix();
+  Routine MoveSceneToFirstFix();
   void OnNewFix(const GnssData& fix);
   void MoveSceneToFix(const GnssData& fix) const;
   void StartUpdatingMarkers();
@@ -141,7 +142,8 @@ class MapManager : public Component {
   struct {
     GeoCoordinate MapCentre;
     float MapRotation = 0;
-    // The camera's position and heading in world coordinates, which stay the same if the scene is corrected.
+    // The camera's position and heading. They are in world coordinates, so a correction of the scene does not change
+    // them.
     Vector3 CameraPositionWithoutJumps{0};
     float CameraHeading = 0;
     double StartedAt = 0;  // monotonic seconds

@@ -1,6 +1,6 @@
-// Draws the organisation's placemarks on the map, tile by tile: points as symbols, and lines and areas. Only active
-// layers are visible. A tap on a symbol or line selects it. The marker of a selected symbol stays visible even if its
-// tile is removed.
+// Draws the organisation's placemarks on the map, tile by tile: the points, lines and areas of the active layers.
+// Raises an event when the user taps a point or line. The marker of the selected point stays visible even if its tile
+// is removed.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -22,15 +22,15 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   Event<SceneObject&> PlacemarkTapped;
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
-  bool IsOutOfDate(const TileId& tileId) const override;
-  bool MayBeIncomplete(const TileId& tileId, const std::vector<Guid>& layers) const override;
+  bool IsTileOutOfDate(const TileId& tileId) const override;
+  bool MayTileLackPlacemarks(const TileId& tileId, const std::vector<Guid>& layers) const override;
   void RemovePlacemarks(const TileId& tileId) override;
   void ShowPlacemarks(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
-  // Shows a tapped placemark as selected. For a point, creates a separate marker, which exists until the selection
-  // ends, and returns it. For a line, returns the tapped object itself.
+  // For a tapped point, creates and returns a separate marker, which exists until the selection ends. For a line, only
+  // returns the tapped object.
   SceneObject& ShowSelectionMarker(SceneObject& tappedObject);
   void UpdateSelectionPosition();  // call it after MapPositionController has changed
 
@@ -48,7 +48,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   struct Tile {
     // By the record's id. A record may have several objects.
     std::unordered_multimap<std::string, Ref<PlacemarkController>> DrawnObjects;
-    std::unordered_map<Guid, Moment> LayersRequestedAt;  // time of the request, for each layer that is drawn
+    std::unordered_map<Guid, Moment> LayersRequestedAt;  // for each drawn layer: when its data was requested
     std::unordered_set<Guid> IncompleteLayers;           // layers whose last response was incomplete
     std::vector<RoutineHandle> DrawRoutines;             // draw cached records and partial responses
     bool IsShown = true;
@@ -91,10 +91,13 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile; layers may have no records
-  Moment _dataValidSince;                                                    // data requested earlier is out of date
-  std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // data of the layer requested earlier is out of date
-  // The symbols of all placemarks. To clear them, replace the pointer: running draw routines still use the old object.
+  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer
+  // Data that was requested before these moments is out of date: _dataValidSince applies to all layers,
+  // _layersInvalidatedAt to single layers.
+  Moment _dataValidSince;
+  std::unordered_map<Guid, Moment> _layersInvalidatedAt;
+  // The symbols of all placemarks. To clear them, replace the pointer, because running draw routines still use the old
+  // object.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {
     Ref<PlacemarkController> Marker;  // null if no point is selected

@@ -56,8 +56,8 @@ void AddPin(SceneObject& parent) {
   constexpr float NAME_WIDTH = 170;
   SceneObject& uprightPin = *SceneObject::Create("Pin", &parent);
   uprightPin.Add<RotationCare>();
-  auto& pin = AddIcon(uprightPin, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
-  RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
+  auto& pinIcon = AddIcon(uprightPin, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
+  RectOf(pinIcon.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
   uprightPin.SetLocalPosition({});
 
   SceneObject& nameLabel = AddRoundedPanel(uprightPin, "Name", Background::Glass).Object();
@@ -71,15 +71,15 @@ void AddPin(SceneObject& parent) {
 
 // Adds the controls for an adjustment: the user moves and rotates the map below a fixed marker that points up. This
 // corrects the position and rotation of the scene.
-void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
+void AddAdjustmentControls(SceneObject& mapMask, MapManager& map) {
   constexpr float HINT_WIDTH = 220;
-  SceneObject& overlay = AddRectangle(mask, "Adjustment");
-  RectOf(overlay).FillParent();
-  AddUserMarker(AddRectangle(overlay, "User"));
-  auto& slider = AddEndlessSlider(overlay, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
+  SceneObject& adjustmentScreen = AddRectangle(mapMask, "Adjustment");
+  RectOf(adjustmentScreen).FillParent();
+  AddUserMarker(AddRectangle(adjustmentScreen, "User"));
+  auto& slider = AddEndlessSlider(adjustmentScreen, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
   const float sliderHeight = RectOf(slider.Object()).Size().y;
   RectOf(slider.Object()).PlaceAtAnchor({0.5f, 0}, {260, sliderHeight}, {0, 3 * SCREEN_MARGIN});
-  auto& valuePanel = AddRoundedPanel(overlay, "Value", Background::Glass);
+  auto& valuePanel = AddRoundedPanel(adjustmentScreen, "Value", Background::Glass);
   valuePanel.IsHittable = false;
   RectOf(valuePanel.Object())
       .PlaceAtAnchor({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + sliderHeight + SCREEN_SPACING});
@@ -89,14 +89,14 @@ void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
 
   // Tells the user that moving the map also moves the scene. Otherwise a user who only wants to see the next street
   // would move the scene by mistake.
-  SceneObject& hint = AddRoundedPanel(overlay, "Hint", Background::Glass).Object();
+  SceneObject& hint = AddRoundedPanel(adjustmentScreen, "Hint", Background::Glass).Object();
   hint.Get<ImageGraphic>()->IsHittable = false;
   RectOf(hint).PlaceAtAnchor({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   hint.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   hint.Add<ContentFitter>();
   ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
-  auto& doneButton = AddIconButton(overlay, "Done", ICON_TICK, Background::Glass);
+  auto& doneButton = AddIconButton(adjustmentScreen, "Done", ICON_TICK, Background::Glass);
   auto& doneBackground = *doneButton.Object().Get<ImageGraphic>();
   doneBackground.SetSprite(DiscSprite());
   doneBackground.SetTint(GLASS_COLOUR);
@@ -107,10 +107,10 @@ void AddAdjustmentControls(SceneObject& mask, MapManager& map) {
 }
 
 void AddMap(SceneObject& root, MapManager& map) {
-  SceneObject& mask = AddImage(root, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
-  RectOf(mask).FillParent();
-  mask.Add<Mask>();
-  SceneObject& scaledMap = AddImage(mask, "Transformer", TRANSPARENT).Object();
+  SceneObject& mapMask = AddImage(root, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
+  RectOf(mapMask).FillParent();
+  mapMask.Add<Mask>();
+  SceneObject& scaledMap = AddImage(mapMask, "Transformer", TRANSPARENT).Object();
   RectOf(scaledMap).SetSizeDelta(Vector2(TOUCH_AREA_SIZE));
   scaledMap.Add<TransformGesture>();
   SceneObject& rotatedMap = *SceneObject::Create("Map", &scaledMap);
@@ -125,7 +125,7 @@ void AddMap(SceneObject& root, MapManager& map) {
   auto& tileProvider = scaledMap.Add<TileProvider>();
   tileProvider.RectTransformer = &transformer;
   tileProvider.TileContainer = SceneObject::Create("Tiles", &movedMap);
-  auto& placemarkProvider = mask.Add<MapPlacemarkProvider>();
+  auto& placemarkProvider = mapMask.Add<MapPlacemarkProvider>();
   placemarkProvider.RectTransformer = &transformer;
   placemarkProvider.AreaPlacemarksContainer = SceneObject::Create("Areas", &movedMap);
   placemarkProvider.LinePlacemarksContainer = SceneObject::Create("Lines", &movedMap);
@@ -138,7 +138,7 @@ void AddMap(SceneObject& root, MapManager& map) {
                                4, FIX_MARKER_COLOUR);
   fixMarker.IsHittable = false;
   AddUserMarker(AddFixedSizeObject(movedMap, scaledMap, "PositionMarker"));
-  AddAdjustmentControls(mask, map);
+  AddAdjustmentControls(mapMask, map);
 }
 
 // ---- the buttons ----
@@ -153,11 +153,11 @@ Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view ic
 
 template <class Controller>
 Controller& SetUpBubbleButton(Button& button, int buttonIndex, const char* term) {
-  const float width = BubbleButtonWidth(button.Object());
+  const float buttonWidth = BubbleButtonWidth(button.Object());
   RectOf(button.Object())
-      .PlaceAtAnchor({0, 0}, {width, TOUCH_TARGET_SIZE}, {static_cast<float>(buttonIndex) * width, 0});
+      .PlaceAtAnchor({0, 0}, {buttonWidth, TOUCH_TARGET_SIZE}, {static_cast<float>(buttonIndex) * buttonWidth, 0});
   button.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  auto& label = AddCaptionBelow(button, term, width < 60 ? 11 : 12);
+  auto& label = AddCaptionBelow(button, term, buttonWidth < 60 ? 11 : 12);
   auto& controller = button.Object().Add<Controller>();
   controller.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   controller.Label = &label;
@@ -170,11 +170,12 @@ void AddBubbleButtons(SceneObject& toolbar, MapManager& map) {
   auto& bubbleController = bubble.Add<MapBubbleController>();
   auto& streetViewButton = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
   auto& streetViewController = SetUpBubbleButton<StreetViewButton>(streetViewButton, 0, "Map/street_view");
-  auto& countdown = AddCountdown(streetViewButton.Object());
-  RectOf(countdown.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(36), {0, 8});
-  countdown.DelayTime = countdown.AnimationTime = 10;  // seconds each; the street view mode ends after both
-  countdown.Object().SetActive(false);
-  map.StreetViewFillingTimerController = &countdown;
+  auto& streetViewCountdown = AddCountdown(streetViewButton.Object());
+  RectOf(streetViewCountdown.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(36), {0, 8});
+  // Ends the street view mode 20 seconds after the last gesture. The countdown is visible during the last ten.
+  streetViewCountdown.DelayTime = streetViewCountdown.AnimationTime = 10;
+  streetViewCountdown.Object().SetActive(false);
+  map.StreetViewFillingTimerController = &streetViewCountdown;
   auto& closeIcon = AddIcon(streetViewButton.Object(), "CloseIcon", ICON_CLOSE, WHITE);
   RectOf(closeIcon.Object()).SetAnchoredPosition({0, 8});
   closeIcon.Object().SetActive(false);
@@ -217,12 +218,12 @@ void BuildLoadingSign(SceneObject& root) {
 
 void AddStatusDisplays(SceneObject& root, MapManager& map) {
   constexpr float EDGE_MARGIN = SCREEN_MARGIN, COMPASS_SIZE = 44, LOADER_SIZE = 32;
-  SceneObject& displays = AddRectangle(root, "Displays");
-  RectOf(displays).FillParent();
-  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(displays);
-  map.AccuracyBubbles = &AddAccuracyBubbles(displays);
+  SceneObject& statusDisplays = AddRectangle(root, "Displays");
+  RectOf(statusDisplays).FillParent();
+  root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(statusDisplays);
+  map.AccuracyBubbles = &AddAccuracyBubbles(statusDisplays);
   RectOf(map.AccuracyBubbles->Object()).PlaceAtAnchor({0.5f, 1}, {116, COMPASS_SIZE}, {0, -EDGE_MARGIN});
-  auto& compass = AddImage(displays, "Compass", GLASS_COLOUR);
+  auto& compass = AddImage(statusDisplays, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
@@ -233,7 +234,7 @@ void AddStatusDisplays(SceneObject& root, MapManager& map) {
           -Vector2(EDGE_MARGIN + TOUCH_TARGET_SIZE / 2, EDGE_MARGIN + 1.5f * TOUCH_TARGET_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
 
-  SceneObject& loadingSign = AddRectangle(displays, "Loading");  // above the button "SceneButton"
+  SceneObject& loadingSign = AddRectangle(statusDisplays, "Loading");  // on the screen, just above "SceneButton"
   RectOf(loadingSign)
       .PlaceAtAnchor({0, 0}, Vector2(LOADER_SIZE))
       .SetPivot(Vector2(0.5f))
@@ -246,15 +247,15 @@ void AddStatusDisplays(SceneObject& root, MapManager& map) {
 
 // ---- the search ----
 
-template <bool IS_LAST>
-LocationVariant& AddPlaceRow(SceneObject& list) {
-  auto& row = AddActionButton(list, "Place", "", ButtonRole::Other);
+template <bool IS_LAST_ROW>
+LocationVariant& AddPlaceRow(SceneObject& placesList) {
+  auto& row = AddActionButton(placesList, "Place", "", ButtonRole::Other);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto& text = *row.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = FormatOf(TextRole::Body);
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   text.SetFormat(format);
-  if constexpr (!IS_LAST) {
+  if constexpr (!IS_LAST_ROW) {
     auto& separator = AddImage(row.Object(), "Line", SEPARATOR_COLOUR);
     separator.IsHittable = false;
     RectOf(separator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
@@ -264,9 +265,9 @@ LocationVariant& AddPlaceRow(SceneObject& list) {
   return variant;
 }
 
-SceneObject& AddBarPanel(SceneObject& bar, const char* name) {
+SceneObject& AddBarPanel(SceneObject& searchBar, const char* name) {
   constexpr float FRAME_WIDTH = 1;
-  SceneObject& panel = AddRoundedPanel(bar, name, Background::Sheet).Object();
+  SceneObject& panel = AddRoundedPanel(searchBar, name, Background::Sheet).Object();
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   auto& innerPanel = AddRoundedPanel(panel, "Border", Background::Sheet);
   innerPanel.IsHittable = false;
@@ -284,22 +285,24 @@ Button& AddClearButton(SceneObject& panel, LocationSearchController& searchContr
 
 // Arranges the search bar for the screen's orientation. In landscape, the keyboard leaves room for only one row below
 // the search bar: the places found are side by side, and the accuracy display is beside the search bar.
-void ArrangeSearchBar(SceneObject& bar, SceneObject& placesPanel, const MapManager& map) {
+void ArrangeSearchBar(SceneObject& searchBar, SceneObject& placesPanel, const MapManager& map) {
   constexpr float LANDSCAPE_LEFT = SCREEN_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300,
                   PLACES_WIDTH = 520;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   if (isPortrait) {
-    RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1});
-    RectOf(bar).SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_TARGET_SIZE}).SetOffsetMax(Vector2(-SCREEN_MARGIN));
+    RectOf(searchBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1});
+    RectOf(searchBar)
+        .SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_TARGET_SIZE})
+        .SetOffsetMax(Vector2(-SCREEN_MARGIN));
     RectOf(placesPanel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   } else {
-    RectOf(bar).PlaceAtAnchor({0, 1}, {LANDSCAPE_WIDTH, TOUCH_TARGET_SIZE}, {LANDSCAPE_LEFT, -SCREEN_SPACING});
+    RectOf(searchBar).PlaceAtAnchor({0, 1}, {LANDSCAPE_WIDTH, TOUCH_TARGET_SIZE}, {LANDSCAPE_LEFT, -SCREEN_SPACING});
     RectOf(placesPanel).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 1}).SetSizeDelta({PLACES_WIDTH, 0});
   }
   RectOf(placesPanel).SetAnchoredPosition({0, -4});
-  auto& list = *placesPanel.FindChild("List")->Get<ListLayout>();
-  list.IsVertical = isPortrait;
-  list.ExpandsWidth = !isPortrait;
+  auto& placesLayout = *placesPanel.FindChild("List")->Get<ListLayout>();
+  placesLayout.IsVertical = isPortrait;
+  placesLayout.ExpandsWidth = !isPortrait;
   const Vector2 accuracyAnchor(isPortrait ? 0.5f : 0.72f, 1);
   RectOf(map.AccuracyBubbles->Object()).SetAnchors(accuracyAnchor, accuracyAnchor);
 }
@@ -311,9 +314,9 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   SceneObject& searchArea = AddRectangle(root, "Search");
   RectOf(searchArea).FillParent();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(searchArea);
-  SceneObject& bar = AddRectangle(searchArea, "Bar");
-  auto& searchController = bar.Add<LocationSearchController>();
-  SceneObject& typingPanel = AddBarPanel(bar, "Typing");
+  SceneObject& searchBar = AddRectangle(searchArea, "Bar");
+  auto& searchController = searchBar.Add<LocationSearchController>();
+  SceneObject& typingPanel = AddBarPanel(searchBar, "Typing");
   searchController.TypingBar = &typingPanel;
   auto& inputField = AddInputField(typingPanel, "Field", "");
   ShowLocalisedText(*inputField.Placeholder, "Map/search");
@@ -322,21 +325,22 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   searchController.InputField = &inputField;
   searchController.ClearButton = &AddClearButton(typingPanel, searchController).Object();
 
-  SceneObject& placesPanel = AddRoundedPanel(bar, "Places", Background::Sheet).Object();
+  SceneObject& placesPanel = AddRoundedPanel(searchBar, "Places", Background::Sheet).Object();
   placesPanel.Add<ListLayout>().InnerPadding = {4, 4, 4, 4};
   placesPanel.Add<ContentFitter>();
   SceneObject& placesList = AddRectangle(placesPanel, "List");
   placesList.Add<ListLayout>();
-  ArrangeSearchBar(bar, placesPanel, map);
+  ArrangeSearchBar(searchBar, placesPanel, map);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
-      &searchController, [&bar, &placesPanel, &map](ScreenOrientation) { ArrangeSearchBar(bar, placesPanel, map); });
+      &searchController,
+      [&searchBar, &placesPanel, &map](ScreenOrientation) { ArrangeSearchBar(searchBar, placesPanel, map); });
   searchController.VariantBackground = &placesPanel;
   searchController.VariantsContainer = &placesList;
   searchController.LocationVariantTemplate = AddPlaceRow<false>;
   searchController.LocationVariantFooterTemplate = AddPlaceRow<true>;
   placesPanel.SetActive(false);
 
-  SceneObject& selectedPlacePanel = AddBarPanel(bar, "Chosen");
+  SceneObject& selectedPlacePanel = AddBarPanel(searchBar, "Chosen");
   auto& selectedPlaceRow = AddActionButton(selectedPlacePanel, "Place", "", ButtonRole::Other);
   selectedPlaceRow.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   RectOf(selectedPlaceRow.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE, 0);
@@ -344,7 +348,7 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   AddClearButton(selectedPlacePanel, searchController);
   searchController.SelectedPlaceBar = &selectedPlacePanel;
   selectedPlacePanel.SetActive(false);
-  bar.SetActive(false);
+  searchBar.SetActive(false);
   map.LocationSearchController = &searchController;
 }
 

@@ -86,10 +86,10 @@ class DemoSceneTest : public PlomTest {
     return nullptr;
   }
   // Returns the number of requests whose address contains the text.
-  int RequestCount(std::string_view path) const {
+  int RequestCount(std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
-        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+        requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));
   }
 
   DemoServer Server;

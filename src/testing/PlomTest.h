@@ -14,7 +14,7 @@
 
 namespace plom {
 
-struct Host : Component {};
+struct Host : Component {};  // runs routines
 
 // Returns the message of the exception that the function throws. Empty if it does not throw.
 template <class Function>

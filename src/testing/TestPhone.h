@@ -102,7 +102,8 @@ struct TestPhone {
   const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
   const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
 
-  // Replaces parts of the current phone by the members of this object. The touch input of a TouchRig stays.
+  // Replaces parts of the current phone by the members of this object. Keeps the touch input, which the test's TouchRig
+  // has set.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = CameraFeed;

@@ -26,9 +26,8 @@ class RandomGestures {
               << "wait 5\n";
   }
   void WriteGesture();
-  // Writes the commands that lead back to the scene. The link signs the user in again, if necessary. The camera is
-  // turned to the sky: while the cursor is on an object, the object's name would be shown instead of the scene's
-  // toolbar.
+  // Writes the commands that lead back to the scene. signInLink signs the user in again, if necessary. The camera is
+  // turned to the sky, because the name of an object under the cursor would replace the scene's toolbar.
   void WriteReturnToScene(const std::string& signInLink) {
     _isLandscape = false;
     std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\npose 0 1.5 0 0 -30\nwait 1\n";
@@ -42,10 +41,10 @@ class RandomGestures {
   int Height() const { return _isLandscape ? SHORT_SIDE : LONG_SIDE; }
   // Prefers positions near the edges, because most buttons are there.
   int RandomCoordinate(int length) {
-    const int position = RandomBelow(length), edgeWidth = length / 8;
-    return RandomBelow(2) == 0   ? position
-           : RandomBelow(2) == 0 ? position % edgeWidth
-                                 : length - 1 - position % edgeWidth;
+    const int coordinate = RandomBelow(length), edgeWidth = length / 8;
+    return RandomBelow(2) == 0   ? coordinate
+           : RandomBelow(2) == 0 ? coordinate % edgeWidth
+                                 : length - 1 - coordinate % edgeWidth;
   }
   std::string RandomPosition() {
     const int x = RandomCoordinate(Width()), y = RandomCoordinate(Height());
@@ -53,42 +52,43 @@ class RandomGestures {
   }
   std::string RandomSeconds(int maxTenths) { return "0." + std::to_string(1 + RandomBelow(maxTenths)); }
   void WriteRotation();
-  void WriteDisturbance();
+  void WritePhoneEvent();
 
   std::mt19937_64 _randomGenerator;
   bool _isLandscape = false;
 };
 
 void RandomGestures::WriteGesture() {
-  const int gestureNumber = RandomBelow(100);
+  const int randomPercent = RandomBelow(100);
   const std::string position = RandomPosition();
-  // A drag without movement is a tap. Unlike "tap-at", it does not fail if the position is outside the screen.
+  // A drag without movement is a tap. The script does not use "tap-at", because that command fails if the position is
+  // outside the screen.
   const std::string tapCommand = "drag " + position + " " + position + " 0\n";
-  if (gestureNumber < 25)
+  if (randomPercent < 25)
     std::cout << tapCommand;
-  else if (gestureNumber < 52)
+  else if (randomPercent < 52)
     std::cout << "tap-any " << RandomBelow(1000) << "\n";
-  else if (gestureNumber < 58)
+  else if (randomPercent < 58)
     std::cout << "tap-any " << RandomBelow(1000) << " " << RandomBelow(1000) << "\n";
-  else if (gestureNumber < 62)
+  else if (randomPercent < 62)
     std::cout << tapCommand << tapCommand;
-  else if (gestureNumber < 66)
+  else if (randomPercent < 66)
     std::cout << "tap-both " << position << " " << RandomPosition() << "\n";
-  else if (gestureNumber < 76)
+  else if (randomPercent < 76)
     std::cout << "drag " << position << " " << RandomPosition() << " " << RandomSeconds(6) << "\n";
-  else if (gestureNumber < 82)
+  else if (randomPercent < 82)
     std::cout << "flick " << position << " " << RandomPosition() << "\n";
-  else if (gestureNumber < 84)
+  else if (randomPercent < 84)
     std::cout << "pinch " << position << " " << 50 + RandomBelow(300) << " " << 50 + RandomBelow(300) << " "
               << RandomSeconds(4) << "\n";
-  else if (gestureNumber < 86)
+  else if (randomPercent < 86)
     std::cout << "turn " << position << " " << RandomBelow(180) - 90 << " " << RandomSeconds(4) << "\n";
-  else if (gestureNumber < 89)
+  else if (randomPercent < 89)
     std::cout << "keys \"" << (RandomBelow(2) == 0 ? "12" : "été") << "\"\n";
-  else if (gestureNumber < 92)
+  else if (randomPercent < 92)
     WriteRotation();
-  else if (gestureNumber < 95)
-    WriteDisturbance();
+  else if (randomPercent < 95)
+    WritePhoneEvent();
   else
     std::cout << "wait " << RandomBelow(3) << "." << RandomBelow(10) << "\n";
 }
@@ -100,8 +100,8 @@ void RandomGestures::WriteRotation() {
   std::cout << "rotate " << ORIENTATIONS[orientationIndex] << "\nwait 0.3\n";
 }
 
-void RandomGestures::WriteDisturbance() {
-  constexpr const char* DISTURBANCES[]{"app pause\nwait 1\napp resume",
+void RandomGestures::WritePhoneEvent() {
+  constexpr const char* PHONE_EVENTS[]{"app pause\nwait 1\napp resume",
                                        "network down",
                                        "network up",
                                        "network up",
@@ -109,9 +109,9 @@ void RandomGestures::WriteDisturbance() {
                                        "ar tracking",
                                        "ar tracking",
                                        "ar lost\nwait 1\nar new-origin"};
-  const int disturbanceIndex = RandomBelow(9);
-  if (disturbanceIndex < 8)
-    std::cout << DISTURBANCES[disturbanceIndex] << "\n";
+  const int phoneEventIndex = RandomBelow(9);
+  if (phoneEventIndex < 8)
+    std::cout << PHONE_EVENTS[phoneEventIndex] << "\n";
   else
     std::cout << "pose " << RandomBelow(40) - 20 << " 1.5 " << RandomBelow(40) - 20 << " " << RandomBelow(360) << " "
               << RandomBelow(80) << "\n";

@@ -19,15 +19,16 @@ template <class GraphicType>
 void AddLines(SceneObject& parent, const std::vector<MapLine>& lines, const MaterialPtr& material,
               SceneObject& scalingTransform) {
   const Rectangle bounds = BoundsOf(lines);
-  SceneObject& object = *SceneObject::Create("Line Mesh Segment", &parent);
-  RectOf(object).SetSizeDelta(bounds.Size());
-  object.SetLocalPosition(Vector3(bounds.Centre(), 0));
-  std::vector<std::vector<Vector3>> points;
+  SceneObject& segmentObject = *SceneObject::Create("Line Mesh Segment", &parent);
+  RectOf(segmentObject).SetSizeDelta(bounds.Size());
+  segmentObject.SetLocalPosition(Vector3(bounds.Centre(), 0));
+  std::vector<std::vector<Vector3>> localLines;
   for (const MapLine& line : lines)
-    for (points.emplace_back(); const Vector2& point : line) points.back().emplace_back(point - bounds.Centre(), 0);
-  object.Add<ScaleController>().Initialize(SCALE_UPDATE_SECONDS, scalingTransform, ScaleController::X, false,
-                                           CanvasMesh::LINE_SCALE_MULTIPLIER);
-  object.Add<GraphicType>().Init(std::move(points), material);
+    for (localLines.emplace_back(); const Vector2& point : line)
+      localLines.back().emplace_back(point - bounds.Centre(), 0);
+  segmentObject.Add<ScaleController>().Initialize(SCALE_UPDATE_SECONDS, scalingTransform, ScaleController::X, false,
+                                                  CanvasMesh::LINE_SCALE_MULTIPLIER);
+  segmentObject.Add<GraphicType>().Init(std::move(localLines), material);
 }
 
 }  // namespace
@@ -51,9 +52,9 @@ void BaseLineGraphic::Build(const Vector3& scale) {
   for (const auto& line : _lines) {
     const auto corners = LineBuildUtils::CreateLineVertices(line, FORWARD, HalfBandWidth() * scale.x);
     const auto triangles = LineBuildUtils::CreateLineTriangles(line.size(), static_cast<std::uint32_t>(indices.size()));
-    float length = 0;
-    const auto textureCoordinates = LineBuildUtils::CreateLineUvs(corners.size(), line, length);
-    const float textureRepeats = _texture ? length / (2 * static_cast<float>(_texture->Height())) / scale.x : 1;
+    float lineLength = 0;
+    const auto textureCoordinates = LineBuildUtils::CreateLineUvs(corners.size(), line, lineLength);
+    const float textureRepeats = _texture ? lineLength / (2 * static_cast<float>(_texture->Height())) / scale.x : 1;
     for (std::size_t i = 0; i < corners.size(); ++i)
       vertices.push_back({corners[i], {textureCoordinates[i].x, textureCoordinates[i].y * textureRepeats}, WHITE});
     indices.insert(indices.end(), triangles.begin(), triangles.end());
@@ -77,30 +78,30 @@ bool LineGraphic::IsHitAt(const Vector2& localPoint) const {
 
 bool MultiPointsLineGraphic::IsHitAt(const Vector2& localPoint) const {
   const float drawnHalfWidth = HalfBandWidth() * 0.5f * RAYCAST_APPROXIMATION;
-  const float touchDistance =
+  const float maxTouchDistance =
       std::max(drawnHalfWidth, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * LineScale();
   const Rectangle bounds = RectOf(Object()).LocalRectangle();
-  return Rectangle{bounds.Minimum - touchDistance, bounds.Maximum + touchDistance}.Contains(localPoint) &&
-         DistanceTo(localPoint) <= touchDistance;
+  return Rectangle{bounds.Minimum - maxTouchDistance, bounds.Maximum + maxTouchDistance}.Contains(localPoint) &&
+         DistanceTo(localPoint) <= maxTouchDistance;
 }
 
 SceneObject& CanvasMesh::CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                         const MaterialPtr& material, SceneObject& scalingTransform) {
-  SceneObject& line = *SceneObject::Create("CanvasLineMesh", &parent);
-  for (const MapLine& segment : segments) AddSegment(segment, line, material, scalingTransform);
-  return line;
+  SceneObject& lineObject = *SceneObject::Create("CanvasLineMesh", &parent);
+  for (const MapLine& segment : segments) AddSegment(segment, lineObject, material, scalingTransform);
+  return lineObject;
 }
 
-void CanvasMesh::AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
+void CanvasMesh::AddSegment(const MapLine& linePoints, SceneObject& lineObject, const MaterialPtr& material,
                             SceneObject& scalingTransform) {
-  AddLines<LineGraphic>(line, {linePoints}, material, scalingTransform);
+  AddLines<LineGraphic>(lineObject, {linePoints}, material, scalingTransform);
 }
 
 SceneObject& CanvasMesh::CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                                 const MaterialPtr& material, SceneObject& scalingTransform) {
-  SceneObject& line = *SceneObject::Create("CanvasLineMesh", &parent);
-  AddLines<MultiPointsLineGraphic>(line, segments, material, scalingTransform);
-  return line;
+  SceneObject& lineObject = *SceneObject::Create("CanvasLineMesh", &parent);
+  AddLines<MultiPointsLineGraphic>(lineObject, segments, material, scalingTransform);
+  return lineObject;
 }
 
 }  // namespace plom

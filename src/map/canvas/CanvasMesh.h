@@ -32,7 +32,8 @@ class BaseLineGraphic : public MeshGraphic {
   TexturePtr _texture;
 };
 
-// The graphic of one line. Call Init() with a texture. Otherwise, any touch in the line's rectangle is a hit.
+// The graphic of one line. Needs a texture: without one, the line is invisible, and any touch in its rectangle is a
+// hit.
 class LineGraphic : public BaseLineGraphic {
  public:
   bool IsHitAt(const Vector2& localPoint) const override;
@@ -44,7 +45,7 @@ class LineGraphic : public BaseLineGraphic {
 // The graphic of several lines. Touches on the drawn band or within TOUCH_TOLERANCE of a line are hits.
 class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
-  static constexpr float DEFAULT_LINE_WIDTH = 8;  // half of the width of lines without a texture
+  static constexpr float DEFAULT_LINE_WIDTH = 8;  // HalfBandWidth() of lines without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
   bool IsHitAt(const Vector2& localPoint) const override;
   using BaseLineGraphic::DistanceTo;
@@ -61,7 +62,7 @@ struct CanvasMesh {
   // Creates "CanvasLineMesh" as a child of the parent, with one "Line Mesh Segment" for each line.
   static SceneObject& CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                      const MaterialPtr& material, SceneObject& scalingTransform);
-  static void AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
+  static void AddSegment(const MapLine& linePoints, SceneObject& lineObject, const MaterialPtr& material,
                          SceneObject& scalingTransform);
   // Like CreateLineMesh(), but with a single segment for all lines.
   static SceneObject& CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,

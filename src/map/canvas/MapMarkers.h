@@ -13,6 +13,7 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name);
 // Draws an icon that consists of lines. Points are in canvas units, relative to the object's centre.
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour);
+// Returns points on an arc. Angles are counterclockwise from the right.
 MapLine Arc(const Vector2& centre, float radius, float fromDegrees = 0, float toDegrees = 360);
 
 }  // namespace plom

@@ -11,8 +11,8 @@ constexpr std::int32_t MAX_PLACEMARKS_PER_TILE = 1000;
 constexpr float SCALE_UPDATE_SECONDS = 0.1f;
 constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER_WIDTH = 2, POINT_SCALE_MULTIPLIER = 1.75f;
 
-// A small marker that can be tapped within TOUCH_TOLERANCE of its centre. A larger one would hide the pipes.
-class Marker : public ImageGraphic {
+// A small marker that can be tapped within TOUCH_TOLERANCE of its centre, because a larger marker would hide the pipes.
+class MarkerGraphic : public ImageGraphic {
  public:
   bool IsHitAt(const Vector2& localPoint) const override {
     return glm::length(localPoint) <= TOUCH_TOLERANCE * POINT_SCALE_MULTIPLIER || ImageGraphic::IsHitAt(localPoint);
@@ -21,20 +21,20 @@ class Marker : public ImageGraphic {
 
 // Adds the marker of a point without a symbol. Keep the children's names: MobileMapObjectHighlighter searches for them.
 SceneObject& AddDiscMarker(SceneObject& parent, Colour colour) {
-  auto& disc = AddRectangle(parent, "Point").Add<Marker>();
+  auto& disc = AddRectangle(parent, "Point").Add<MarkerGraphic>();
   disc.SetTint(colour);
   disc.SetSprite(DiscSprite());
   RectOf(disc.Object()).SetSizeDelta(Vector2(MARKER_SIZE));
   AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER_WIDTH, WHITE.WithAlpha(colour.A));
-  auto& centre = AddImage(disc.Object(), "Center", WHITE);
-  centre.SetSprite(DiscSprite());
-  centre.IsHittable = false;
-  RectOf(centre.Object()).SetSizeDelta(Vector2(CENTRE_SIZE));
+  auto& centreDisc = AddImage(disc.Object(), "Center", WHITE);
+  centreDisc.SetSprite(DiscSprite());
+  centreDisc.IsHittable = false;
+  RectOf(centreDisc.Object()).SetSizeDelta(Vector2(CENTRE_SIZE));
   return disc.Object();
 }
 
 SceneObject& AddSymbolMarker(SceneObject& parent, const TexturePtr& symbol) {
-  auto& image = AddRectangle(parent, "Point").Add<Marker>();
+  auto& image = AddRectangle(parent, "Point").Add<MarkerGraphic>();
   image.SetTexture(symbol);
   RectOf(image.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
   return image.Object();
@@ -82,12 +82,12 @@ SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colou
 
 std::vector<MapLine> ClipLineToTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
                                     const IMapPositionController& map) {
-  const GeoBoundingBox box(tile.SouthWest(), tile.NorthEast());
+  const GeoBoundingBox tileBox(tile.SouthWest(), tile.NorthEast());
   std::vector<MapLine> lines;
   for (const auto& geometry : line.GetLineGeometry()) {
     GeoBoundingBox::Coordinates points;
     for (const PointGeometry& point : geometry->Points) points.emplace_back(point.Latitude, point.Longitude);
-    for (const auto& part : box.GetLineSegments(points))
+    for (const auto& part : tileBox.GetLineSegments(points))
       for (lines.emplace_back(); const GeoCoordinate& point : part)
         lines.back().push_back(map.GeoToLocalCoordinates(point));
   }

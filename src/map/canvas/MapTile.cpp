@@ -54,7 +54,8 @@ Routine MapTile::CreatePlacemarksAndPause() {
   _arePlacemarksLoaded |= !placemarkCreation.IsFaulted();
   if (placemarkCreation.IsFaulted()) {
     _log->LogException(placemarkCreation.Exception());
-  } else if (!_mapPlacemarksProvider->MayBeIncomplete(_tileId, layersOptions.ActiveSceneLayers(LayersGroup::All))) {
+  } else if (!_mapPlacemarksProvider->MayTileLackPlacemarks(_tileId,
+                                                            layersOptions.ActiveSceneLayers(LayersGroup::All))) {
     _placemarksRetryDelay.Reset();
     co_return;
   }

@@ -20,8 +20,9 @@ class MapTile : public Component {
   // Returns the tile's area in web-Mercator metres.
   static PlaneBounds GetMercatorBounds(const TileId& id);
   static double GetResolutionFromZoom(int zoom);  // metres per virtual pixel
+  // Converts a position from virtual pixels, counted from the world's north-west corner, to web-Mercator metres.
   static Vector2d VirtualToRealSize(const Vector2d& virtualSize, int zoom);
-  static double WidthAt(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
+  static double WidthAtZoom(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
 
   // The map's origin is the centre of centerTileId. If mapPlacemarksProvider is null, this MapTile has no placemarks.
   void Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
@@ -33,7 +34,7 @@ class MapTile : public Component {
   // tiles are, or during the pause after a failure or an incomplete response.
   void LoadPlacemarks();
   void StopRequests();  // call it for a tile out of view; placemarks that were received are still drawn
-  bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsOutOfDate(_tileId); }
+  bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsTileOutOfDate(_tileId); }
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _arePlacemarksLoaded; }
 

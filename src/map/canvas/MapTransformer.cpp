@@ -7,10 +7,10 @@
 namespace plom {
 namespace {
 
-constexpr float SMOOTHING_FACTOR_UNIT = 1e-5f;
+constexpr float SHARE_LEFT_AFTER_SECOND = 1e-5f;
 constexpr float SAME_VALUE_TOLERANCE = 1e-5f;
 
-// Returns the target. On axes that other code has changed since the last step, returns the current value instead.
+// Returns the target. For coordinates that other code has changed since the last step, returns the current values.
 Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& afterLastStep) {
   return glm::mix(target, current, glm::greaterThan(glm::abs(current - afterLastStep), Vector3(SAME_VALUE_TOLERANCE)));
 }
@@ -23,26 +23,26 @@ float DegreesBetween(const Quaternion& a, const Quaternion& b) {
 
 void MapTransformer::OnEnabled() {
   _gesture = Object().Get<TransformGesture>();
-  if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::GestureChanged);
+  if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::HandleGestureState);
   TouchFrameFinished().AddListener(this, &MapTransformer::UpdateSmoothing);
   StopMoving();
 }
 
 void MapTransformer::OnDisabled() {
-  if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::GestureChanged);
+  if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::HandleGestureState);
   TouchFrameFinished().RemoveListener(this, &MapTransformer::UpdateSmoothing);
   StopMoving();
 }
 
-void MapTransformer::GestureChanged(GestureState now, GestureState before) {
-  switch (now) {
-    case GestureState::Possible: _isPinched = false; return StartManualMovement();
-    case GestureState::Changed: return ApplyGestureChange();
+void MapTransformer::HandleGestureState(GestureState newState, GestureState previousState) {
+  switch (newState) {
+    case GestureState::Possible: _isPinchGesture = false; return StartManualMovement();
+    case GestureState::Changed: return FollowGesture();
     case GestureState::Ended:
     case GestureState::Cancelled: return StartAutomaticMovement();
     case GestureState::Idle:
     case GestureState::Failed:
-      if (before == GestureState::Possible) StartAutomaticMovement();
+      if (previousState == GestureState::Possible) StartAutomaticMovement();
       return;
     case GestureState::Began: return;
   }
@@ -67,7 +67,7 @@ Vector3 MapTransformer::GestureTranslation(const TransformGesture& gesture) cons
   return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
 }
 
-Vector3 MapTransformer::OffsetFromCentre(const Vector2& pixel) const {
+Vector3 MapTransformer::OffsetFromZoomCentre(const Vector2& pixel) const {
   return Vector3((pixel - Vector2(ScalingTransform->Position())) * UnitsPerPixel(), 0);
 }
 
@@ -75,9 +75,9 @@ float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
   return IsScaleAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
 }
 
-void MapTransformer::ApplyGestureChange() {
+void MapTransformer::FollowGesture() {
   if (_state != TransformerState::Manual) StartManualMovement();
-  _isPinched |= _gesture->Pointers().size() > 1;
+  _isPinchGesture |= _gesture->Pointers().size() > 1;
   _changedParts |= ApplyGesture(*_gesture, _targetPose);
   if (EnableSmoothing) return;
   ApplyTargetPose(_changedParts);
@@ -107,8 +107,8 @@ void MapTransformer::StopMoving() {
 
 void MapTransformer::UpdateSmoothing() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
-  const float remainingShare = std::clamp(SmoothingFactor * SMOOTHING_FACTOR_UNIT, 0.0f, 1.0f);
-  const float shareOfPath = 1 - std::pow(remainingShare, static_cast<float>(CurrentClock().FrameDelta()));
+  const float shareLeftAfterSecond = std::clamp(SmoothingFactor * SHARE_LEFT_AFTER_SECOND, 0.0f, 1.0f);
+  const float shareOfPath = 1 - std::pow(shareLeftAfterSecond, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
     const Pose currentPose = CurrentPose();
     if (_changedParts & SCALE)

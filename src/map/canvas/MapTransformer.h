@@ -7,6 +7,7 @@
 
 namespace plom {
 
+// Manual: the map follows a gesture. Automatic: the gesture has ended, and the map moves on to its target.
 enum class TransformerState { Idle, Manual, Automatic };
 
 // Handles the TransformGesture of its own object. Derived classes decide if a gesture moves, rotates or zooms the map.
@@ -39,18 +40,18 @@ class MapTransformer : public Component {
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 GestureTranslation(const TransformGesture& gesture) const;  // canvas units
   // Returns the pixel's position in canvas units, relative to the point about which the map is zoomed and rotated.
-  Vector3 OffsetFromCentre(const Vector2& pixel) const;
+  Vector3 OffsetFromZoomCentre(const Vector2& pixel) const;
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
   // True if two fingers have touched the screen during this gesture. It stays true until the next gesture, even if one
   // finger is lifted.
-  bool IsPinchGesture() const { return _isPinched; }
+  bool IsPinchGesture() const { return _isPinchGesture; }
 
  private:
-  void GestureChanged(GestureState now, GestureState before);
+  void HandleGestureState(GestureState newState, GestureState previousState);
   void StartManualMovement();
-  void ApplyGestureChange();
+  void FollowGesture();
   void StartAutomaticMovement();
-  void StopMoving();
+  void StopMoving();  // if the gesture has ended, first moves the map to its target
   void UpdateSmoothing();
   bool MoveTowards(const Pose& target, float shareOfPath);
   Pose CurrentPose() const;
@@ -61,7 +62,7 @@ class MapTransformer : public Component {
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
-  bool _isPinched = false;
+  bool _isPinchGesture = false;
   int _changedParts = 0;  // flags of the parts of the pose that are still moving to the target
   Pose _targetPose, _poseAfterLastStep;
 };

@@ -19,7 +19,7 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
     changedParts |= ROTATION;
   }
   if (changedParts != 0 && !RotatesAboutCentre) {
-    const Vector3 previousFingerCentre = OffsetFromCentre(gesture.PreviousCentrePixels);
+    const Vector3 previousFingerCentre = OffsetFromZoomCentre(gesture.PreviousCentrePixels);
     target.Position += ViewToMap(target, previousFingerCentre) - ViewToMap(poseBefore, previousFingerCentre);
     changedParts |= POSITION;
   }

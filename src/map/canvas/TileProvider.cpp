@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-constexpr int COARSE_ZOOM_OFFSET = 2;
+constexpr int COARSE_ZOOM_OFFSET = 2;  // coarse tiles are this many zoom levels below the current level
 
 TileDataType GetCurrentTileDataType(MapProvider provider) {
   switch (provider) {
@@ -91,26 +91,26 @@ void TileProvider::Update() {
       AddTile(tile, Quality::Coarse, false);
     _localMapPosition = viewCentre;
   } else {
-    const ZoomStep* step = FindZoomStep(_currentZoom);
+    const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
     for (const TileId& tile : TilesInView(viewSize / 2.0f, _currentZoom))
-      AddTile(tile, Quality::Sharp, step && step->RenderPlacemarks);
+      AddTile(tile, Quality::Sharp, zoomStep && zoomStep->RenderPlacemarks);
   }
   Cleanup();
 }
 
 const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
-  const auto step = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
-  return step == _zoomSteps.end() ? nullptr : &*step;
+  const auto zoomStep = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
+  return zoomStep == _zoomSteps.end() ? nullptr : &*zoomStep;
 }
 
 // Selects the zoom level for the map's scale. Each call changes the level by at most one.
 void TileProvider::UpdateZoomLevel() {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!step) return;
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!zoomStep) return;
   int zoom = _currentZoom;
-  if (step->ScaleLvl > Scale() + step->ScaleRadius)
+  if (zoomStep->ScaleLvl > Scale() + zoomStep->ScaleRadius)
     --zoom;
-  else if (step->ScaleLvl < Scale() - step->ScaleRadius)
+  else if (zoomStep->ScaleLvl < Scale() - zoomStep->ScaleRadius)
     ++zoom;
   if (zoom == _currentZoom || !FindZoomStep(zoom)) return;
   _currentZoom = zoom;
@@ -124,27 +124,27 @@ std::pair<Vector2, Vector2> TileProvider::ScreenAxesOnMap() const {
   return {screenRight, {-screenRight.y, screenRight.x}};
 }
 
-Vector2d TileProvider::ViewCentre() const {
+Vector2d TileProvider::MercatorViewCentre() const {
   return MapTile::GetMercatorBounds(_initialTileId).Center +
          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
 }
 
-bool TileProvider::IsTileInView(const Vector2& halfSize, const TileId& tile) const {
+bool TileProvider::IsTileInView(const Vector2& halfViewSize, const TileId& tile) const {
   const auto [screenRight, screenUp] = ScreenAxesOnMap();
   const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
-  const Vector2 tileOffset = ToVector2(bounds.Center - ViewCentre());
+  const Vector2 tileOffset = ToVector2(bounds.Center - MercatorViewCentre());
   const float halfTileExtent =
       static_cast<float>(bounds.Size.x / 2) * (std::abs(screenRight.x) + std::abs(screenRight.y));
-  return std::abs(glm::dot(tileOffset, screenRight)) <= halfSize.x + halfTileExtent &&
-         std::abs(glm::dot(tileOffset, screenUp)) <= halfSize.y + halfTileExtent;
+  return std::abs(glm::dot(tileOffset, screenRight)) <= halfViewSize.x + halfTileExtent &&
+         std::abs(glm::dot(tileOffset, screenUp)) <= halfViewSize.y + halfTileExtent;
 }
 
 // Returns all tiles that the rotated view touches, the nearest to its centre first.
-std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
+std::vector<TileId> TileProvider::TilesInView(const Vector2& halfViewSize, int zoom) const {
   const auto [screenRight, screenUp] = ScreenAxesOnMap();
-  const Vector2 halfExtentOnMap = glm::abs(screenRight) * halfSize.x + glm::abs(screenUp) * halfSize.y;
-  const Vector2d viewCentre = ViewCentre();
-  const double tileWidth = MapTile::WidthAt(zoom);
+  const Vector2 halfExtentOnMap = glm::abs(screenRight) * halfViewSize.x + glm::abs(screenUp) * halfViewSize.y;
+  const Vector2d viewCentre = MercatorViewCentre();
+  const double tileWidth = MapTile::WidthAtZoom(zoom);
   const int maxTileIndex = (1 << zoom) - 1;
   const auto tileIndexAt = [&](double metres) {
     return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / tileWidth)), 0, maxTileIndex);
@@ -154,7 +154,7 @@ std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom)
        y <= tileIndexAt(-viewCentre.y + double(halfExtentOnMap.y)); ++y)
     for (int x = tileIndexAt(viewCentre.x - double(halfExtentOnMap.x));
          x <= tileIndexAt(viewCentre.x + double(halfExtentOnMap.x)); ++x)
-      if (const TileId tile(x, y, zoom); IsTileInView(halfSize, tile)) tiles.push_back(tile);
+      if (const TileId tile(x, y, zoom); IsTileInView(halfViewSize, tile)) tiles.push_back(tile);
   std::ranges::stable_sort(tiles, {}, [&](const TileId& tile) {
     return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - viewCentre));
   });
@@ -166,7 +166,7 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
     if (loadPlacemarks && loadingTile->second) loadingTile->second->LoadPlacemarks();
     return;
   }
-  Tiles& tiles = TilesOf(quality);
+  Tiles& tiles = TilesOfQuality(quality);
   const auto entry = tiles.find(id);
   if (entry == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
   const Tile& tile = entry->second;
@@ -179,7 +179,7 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
 }
 
 void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOf(quality).size());
+  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOfQuality(quality).size());
   const std::string containerName = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
   const auto tileObject = Instantiate(BuildMapTile, "Tile", &GetTileContainer(containerName));
   auto& tile = *tileObject->Get<MapTile>();
@@ -208,8 +208,8 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
     _log->LogException(pictureRequest.Exception());
     tile->OnImageFailed();
   }
-  const bool isNew = !TilesOf(quality).contains(id);
-  TilesOf(quality)[id] = {tile, hasPicture};
+  const bool isNew = !TilesOfQuality(quality).contains(id);
+  TilesOfQuality(quality)[id] = {tile, hasPicture};
   if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
 }
 
@@ -239,7 +239,7 @@ void TileProvider::Cleanup() {
 }
 
 void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre) {
-  std::erase_if(TilesOf(quality), [&](const auto& entry) {
+  std::erase_if(TilesOfQuality(quality), [&](const auto& entry) {
     const auto& [id, tile] = entry;
     if (!tile.Object) return true;
     const bool isNear = id.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
@@ -249,7 +249,8 @@ void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCent
   });
 }
 
-// Stops the requests of tiles out of view. Only a few tiles are requested at a time, so the visible ones load sooner.
+// Stops the placemark requests of tiles out of view. Visible tiles then load sooner, because only a few tiles are
+// requested at a time.
 void TileProvider::StopRequestsOutOfView() {
   for (const auto& [id, tile] : _tilesHq)
     if (!IsTileInUse(id, Quality::Sharp)) tile.Object->StopRequests();
@@ -261,33 +262,34 @@ void TileProvider::StopRequestsOutOfView() {
 // levels stay until the sharp tiles of the current level are complete.
 void TileProvider::RemoveUnusedTiles() {
   struct UnusedTile {
-    Moment LastSeen;
-    Tiles* TilesOfQuality;
+    Moment LastSeenAt;
+    Tiles* TileMap;
     Tiles::iterator Entry;
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
   std::vector<UnusedTile> unusedTiles;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
-    Tiles& tiles = TilesOf(quality);
+    Tiles& tiles = TilesOfQuality(quality);
     for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
       Tile& tile = entry->second;
       const bool isVisible = IsTileInView(MenuResolution / Scale() / 2.0f, entry->first);
-      if (isVisible) tile.LastSeen = now;
+      if (isVisible) tile.LastSeenAt = now;
       if (!IsTileInUse(entry->first, quality) && (isViewComplete || !isVisible))
-        unusedTiles.push_back({tile.LastSeen, &tiles, entry});
+        unusedTiles.push_back({tile.LastSeenAt, &tiles, entry});
     }
   }
-  std::ranges::stable_sort(unusedTiles, std::greater(), &UnusedTile::LastSeen);
+  std::ranges::stable_sort(unusedTiles, std::greater(), &UnusedTile::LastSeenAt);
   // After the map was opened, destroys old sharp tiles that are not in use, because their data may have changed.
   // Without a network, these tiles stay, because they could not be loaded again.
-  const bool removesOldTiles = std::exchange(_wasMapJustOpened, false) && CurrentPhone().System->IsNetworkReachable();
+  const bool mustRemoveOldTiles =
+      std::exchange(_wasMapJustOpened, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < unusedTiles.size(); ++i) {
     const bool isOld =
-        unusedTiles[i].TilesOfQuality == &_tilesHq && unusedTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
-    if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
+        unusedTiles[i].TileMap == &_tilesHq && unusedTiles[i].LastSeenAt.IsOlderThan(RELOAD_INTERVAL_SECONDS);
+    if (i < MaxCachedTiles && !(mustRemoveOldTiles && isOld)) continue;
     Destroy(Ref<SceneObject>(&unusedTiles[i].Entry->second.Object->Object()));
-    unusedTiles[i].TilesOfQuality->erase(unusedTiles[i].Entry);
+    unusedTiles[i].TileMap->erase(unusedTiles[i].Entry);
   }
 }
 
@@ -301,8 +303,8 @@ bool TileProvider::IsViewComplete() const {
 
 // Returns the visible tiles of the current zoom level whose placemarks are not loaded.
 std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return {};
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return {};
   std::vector<TileId> tiles = TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom);
   std::erase_if(tiles, [&](const TileId& id) {
     const auto tile = _tilesHq.find(id);
@@ -311,12 +313,12 @@ std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
   return tiles;
 }
 
-bool TileProvider::MayLackPlacemarks() const {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return false;
+bool TileProvider::MayViewLackPlacemarks() const {
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return false;
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
-                             [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
+                             [&](const TileId& id) { return _mapPlacemarkCreator->MayTileLackPlacemarks(id, layers); });
 }
 
 // Shows placemarks of other zoom levels only where those of the current level are not loaded yet. Elsewhere, placemarks

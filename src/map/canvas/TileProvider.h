@@ -30,16 +30,17 @@ class TileProvider : public Component {
   float UpdateInterval = 0.33f;  // seconds
   // In tile widths. Tiles farther than this from the centre of the view are destroyed, unless the view needs them.
   int CleanRadius = 3;
-  // Maximum count of tiles that are kept though the view does not need them. Those last seen are kept.
+  // Maximum count of tiles that are kept although the view does not need them. Those not seen for longest are destroyed
+  // first.
   std::size_t MaxCachedTiles = 12;
-  bool ClearObsoleteZoomLvlPlacemarks = false;
-  Ref<SceneObject> TileContainer;    // moves with the map
-  Vector2 MenuResolution{400, 800};  // size of the view in canvas units
-  Ref<ILoaderController> Loader;     // may be null
+  bool ClearObsoleteZoomLvlPlacemarks = false;  // if true, tiles of other zoom levels lose their placemarks
+  Ref<SceneObject> TileContainer;               // moves with the map
+  Vector2 MenuResolution{400, 800};             // size of the view in canvas units
+  Ref<ILoaderController> Loader;                // may be null
   Ref<plom::RectTransformer> RectTransformer;
 
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
-  MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, because the zoom level has changed
+  MapTileLoadedEvent TileUnloadedEvent;  // ClearObsoleteZoomLvlPlacemarks has removed a tile's placemarks
 
   // Removes all tiles, and prepares a new map at the centre of the view. StartProcess() starts loading its tiles.
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
@@ -48,7 +49,7 @@ class TileProvider : public Component {
   void StopProcess() { _run = false; }
   std::vector<Ref<MapTile>> GetLoadedTiles() const;  // sharp tiles of the current zoom level
   int CurrentZoom() const { return _currentZoom; }
-  bool MayLackPlacemarks() const;  // true if a visible tile may lack placemarks
+  bool MayViewLackPlacemarks() const;
 
   void OnEnabled() override { _wasMapJustOpened = true; }
   void OnEveryFrame() override;
@@ -59,7 +60,7 @@ class TileProvider : public Component {
   struct Tile {
     Ref<MapTile> Object;
     bool HasPicture = false;
-    Moment LastSeen;
+    Moment LastSeenAt;
   };
   using Tiles = std::unordered_map<TileId, Tile>;
 
@@ -67,11 +68,11 @@ class TileProvider : public Component {
   void UpdateZoomLevel();
   const ZoomStep* FindZoomStep(int zoom) const;
   float Scale() const { return RectTransformer->ScalingTransform->LocalScale().x; }
-  std::vector<TileId> TilesInView(const Vector2& halfSize, int zoom) const;
+  std::vector<TileId> TilesInView(const Vector2& halfViewSize, int zoom) const;
   std::pair<Vector2, Vector2> ScreenAxesOnMap() const;
-  Vector2d ViewCentre() const;
-  bool IsTileInView(const Vector2& halfSize, const TileId& tile) const;
-  Tiles& TilesOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
+  Vector2d MercatorViewCentre() const;
+  bool IsTileInView(const Vector2& halfViewSize, const TileId& tile) const;
+  Tiles& TilesOfQuality(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
   void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
   void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
   Routine LoadPicture(TileId id, Quality quality);

@@ -20,9 +20,9 @@ RoutineOf<TileSearchResult> TileSearches::Find(TileId tile, BoxSearch search, Pl
   auto searchRoutine = search.Find(std::move(request));
   const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchWithMessages(std::move(searchRoutine)));
   co_yield searchTask.Run();
-  const TileSearchResult answer{searchTask.Result(), search.Failure()};
-  ThrowIfGisUnavailable(*answer.Found);
-  co_yield answer;
+  const TileSearchResult tileResult{searchTask.Result(), search.Failure()};
+  ThrowIfGisUnavailable(*tileResult.Found);
+  co_yield tileResult;
 }
 
 }  // namespace plom

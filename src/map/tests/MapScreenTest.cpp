@@ -69,8 +69,8 @@ class MapScreenTest : public SiteTest {
   }
   void ZoomTo(float scale, int level) {
     PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
-    const TileProvider& tiles = *Screen->GetInChildren<TileProvider>(true);
-    EXPECT_TRUE(Rig.RunUntil([&] { return tiles.CurrentZoom() == level; }, 10));
+    const TileProvider& tileProvider = *Screen->GetInChildren<TileProvider>(true);
+    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == level; }, 10));
     Wait(5);
   }
 
@@ -118,7 +118,7 @@ class MapScreenTest : public SiteTest {
   }
 
   Ref<MapManager> Map;
-  std::vector<std::pair<GeoCoordinate, float>> Adjustments;
+  std::vector<std::pair<GeoCoordinate, float>> Adjustments;  // the user's position, and the scene's rotation in degrees
   std::optional<GeoCoordinate> RequestedPicturePosition;
 };
 
@@ -146,17 +146,17 @@ TEST_F(MapScreenTest, ShowsUserPositionBeforeFirstCalibration) {
   EXPECT_NEAR(movement.North, 10 * std::cos(glm::radians(86.0)), 0.05);
 }
 
-TEST_F(MapScreenTest, LateFixMovesOnlyUntouchedView) {
+TEST_F(MapScreenTest, LateFixMovesViewUnlessUserDragged) {
   const GeoCoordinate fixPosition(Site.Latitude + 0.0002, Site.Longitude);
-  enum class UserAction { Nothing, Drag, ClosedInTheSearch };
-  for (const auto userAction : {UserAction::Nothing, UserAction::Drag, UserAction::ClosedInTheSearch}) {
+  enum class UserAction { Nothing, Drag, ReopenDuringSearch };
+  for (const auto userAction : {UserAction::Nothing, UserAction::Drag, UserAction::ReopenDuringSearch}) {
     SCOPED_TRACE(static_cast<int>(userAction));
     Gnss->Fix = {};
     SlowGnss->DelaySeconds = 4;
     OpenMap(false);
     EXPECT_FALSE(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles().empty());
     if (userAction == UserAction::Drag) Drag({200, 400}, {260, 340});
-    if (userAction == UserAction::ClosedInTheSearch) {
+    if (userAction == UserAction::ReopenDuringSearch) {
       Click("SearchButton");
       Wait(0.2);
       Map->HideMap();
@@ -339,15 +339,16 @@ TEST_F(MapScreenTest, AdjustmentMovesSceneToUsersNewSite) {
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
     EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, mapCentre), 0.1);
-    // In the scene, the user's heading is 0°. Rotating the map therefore rotates the scene by the new heading.
+    // The user's heading is 0° in the scene, but 126 + 15° on the rotated map. The scene must rotate by the difference.
     EXPECT_NEAR(Adjustments.back().second, isMapMoved ? 0 : 126 + 15, 0.01);
     EXPECT_EQ(accuracyManager.IsPositionUncertain(), !isMapMoved);
   }
   EXPECT_EQ(Adjustments.size(), 2u);
 }
 
-// During the adjustment, a fix moves the scene and the compass rotates it. These corrections must not be repeated.
-TEST_F(MapScreenTest, AdjustmentExcludesAutomaticCorrections) {
+// During the adjustment, a fix moves the scene, and the compass rotates the scene. The end of the adjustment must not
+// apply these corrections again.
+TEST_F(MapScreenTest, AdjustmentDoesNotRepeatAutomaticCorrections) {
   auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the test decides if the position is reliable
   const GeoCoordinate newFixPosition(Site.Latitude + 0.0003, Site.Longitude);
@@ -382,15 +383,15 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  const LocationSearchController& search = *Map->LocationSearchController;
-  const auto resultRows = [&] { return search.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
+  const LocationSearchController& searchController = *Map->LocationSearchController;
+  const auto resultRows = [&] { return searchController.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
   Server.AddFault({.Path = "findplacefromtext", .Status = 500, .Times = 1});
   for (const char* text : {"street", "nowhere"}) {
-    search.InputField->SetText(text);
+    searchController.InputField->SetText(text);
     Wait(0.5);
     EXPECT_TRUE(resultRows().empty()) << text;
   }
-  search.InputField->SetText("demo");
+  searchController.InputField->SetText("demo");
   Wait(0.5);
   ASSERT_EQ(resultRows().size(), 3u);
   const CandidateViewModel selectedPlace = resultRows()[1]->Candidate();
@@ -398,14 +399,15 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   const Vector2 rowPixel = PixelOf(resultRows()[1]->Object());
   Rig.Press(rowPixel);
   Wait(0.3);
-  EXPECT_TRUE(search.VariantBackground->IsActive());  // the list stays open when the search field loses the focus
+  // The list must stay open although the search field has lost the focus.
+  EXPECT_TRUE(searchController.VariantBackground->IsActive());
   Rig.Release(rowPixel);
   Wait(0.3);
   const GeoCoordinate selectedPosition(selectedPlace.Geometry.Location.Latitude,
                                        selectedPlace.Geometry.Location.Longitude);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), selectedPosition), 0.1);
   EXPECT_TRUE(Marker("PositionPin").IsActive());
-  EXPECT_EQ(search.SelectedPlaceBar->GetInChildren<TextGraphic>()->Text(), selectedPlace.FormattedAddress);
+  EXPECT_EQ(searchController.SelectedPlaceBar->GetInChildren<TextGraphic>()->Text(), selectedPlace.FormattedAddress);
   EXPECT_EQ(RequestCount("findplacefromtext"), requestCount);
 
   Click("Toolbar/UserPositionButton");
@@ -436,21 +438,21 @@ TEST_F(MapScreenTest, OnlyTouchOutsideHidesSearchResults) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  const LocationSearchController& search = *Map->LocationSearchController;
-  search.InputField->SetText("demo");
+  const LocationSearchController& searchController = *Map->LocationSearchController;
+  searchController.InputField->SetText("demo");
   Wait(0.5);
   Rig.Type({.Special = KeyInput::Key::Enter});
   Rig.RunInputFrame();
-  ASSERT_FALSE(search.InputField->IsFocused());
-  EXPECT_TRUE(search.VariantsContainer->IsActive());
+  ASSERT_FALSE(searchController.InputField->IsFocused());
+  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
   const Vector2 mapPixel = ScreenSize() * Vector2(0.5f, 0.3f);
   Rig.Tap(mapPixel);
-  EXPECT_FALSE(search.VariantsContainer->IsActive());
-  Rig.Tap(PixelOf(search.InputField->Object()));
-  EXPECT_TRUE(search.VariantsContainer->IsActive());
+  EXPECT_FALSE(searchController.VariantsContainer->IsActive());
+  Rig.Tap(PixelOf(searchController.InputField->Object()));
+  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
 }
 
-TEST_F(MapScreenTest, OtherButtonEndsEmptySearch) {
+TEST_F(MapScreenTest, TappingAnotherButtonEndsEmptySearch) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
@@ -460,7 +462,8 @@ TEST_F(MapScreenTest, OtherButtonEndsEmptySearch) {
   EXPECT_THAT(TakeLogTexts(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
 }
 
-// The user taps a placemark during a search. The search field loses the focus, and a card opens over the map.
+// During a search, the user taps a placemark, and a card opens over the map. The end of the search must not show the
+// search button.
 TEST_F(MapScreenTest, SearchButtonStaysHiddenBehindCard) {
   OpenMap(true);
   Click("SearchButton");
@@ -476,48 +479,48 @@ TEST_F(MapScreenTest, SearchResumesAfterMenuCloses) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  const LocationSearchController& search = *Map->LocationSearchController;
+  const LocationSearchController& searchController = *Map->LocationSearchController;
   Server.AddFault({.Path = "findplacefromtext", .Status = 503});
-  search.InputField->SetText("demo");
-  search.InputField->Unfocus();
+  searchController.InputField->SetText("demo");
+  searchController.InputField->Unfocus();
   Wait(1);
   Map->HideMapControls();
   Server.ClearFaults();
   Wait(1);
   Map->ShowMapControls();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.VariantsContainer->Children().empty(); }, 10));
 }
 
 // On a slow network, the user closes the keyboard before the response arrives. The results must still appear.
-TEST_F(MapScreenTest, ShowsLateSearchResults) {
+TEST_F(MapScreenTest, ShowsSearchResultsAfterKeyboardCloses) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  const LocationSearchController& search = *Map->LocationSearchController;
-  search.InputField->SetText("demo");
-  search.InputField->Unfocus();
+  const LocationSearchController& searchController = *Map->LocationSearchController;
+  searchController.InputField->SetText("demo");
+  searchController.InputField->Unfocus();
   Wait(0.5);
-  ASSERT_FALSE(search.VariantsContainer->Children().empty());
-  EXPECT_TRUE(search.VariantsContainer->IsActive());
+  ASSERT_FALSE(searchController.VariantsContainer->Children().empty());
+  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
 }
 
 TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  const LocationSearchController& search = *Map->LocationSearchController;
+  const LocationSearchController& searchController = *Map->LocationSearchController;
   Server.AddFault({.Path = "findplacefromtext", .Status = 403});
-  search.InputField->SetText("refused");
+  searchController.InputField->SetText("refused");
   Wait(10);
   EXPECT_EQ(RequestCount("findplacefromtext"), 1);
   for (const auto& [text, gatewayStatus] : {std::pair("demo", 0), {"demo town", 502}}) {
     Server.ClearFaults();
     Server.AddFault({.Path = "findplacefromtext", .Status = gatewayStatus, .IsResponseCut = gatewayStatus == 0});
-    search.InputField->SetText(text);
+    searchController.InputField->SetText(text);
     Wait(5);
-    EXPECT_TRUE(search.VariantsContainer->Children().empty());
+    EXPECT_TRUE(searchController.VariantsContainer->Children().empty());
     Server.ClearFaults();
-    EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
+    EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.VariantsContainer->Children().empty(); }, 10));
   }
 }
 
@@ -555,7 +558,7 @@ TEST_F(SlowNetworkTest, RequestsFourTilesAtATime) {
 }
 
 // The nearest street picture may be some metres from the tap. Pipes must be drawn as seen from the picture's position.
-TEST_F(MapScreenTest, OpensStreetPictureAtCameraPosition) {
+TEST_F(MapScreenTest, StreetViewOpensAtPicturePosition) {
   OpenStreetView();
   const Vector2 tappedPixel = ScreenSize() / 2.0f + Vector2(20, 10);
   const GeoCoordinate tappedPosition = PositionController().LocalToGeoCoordinate(
@@ -636,8 +639,8 @@ TEST_F(MapScreenTest, ShowsStreetCoverageOnlyInStreetView) {
   OpenMap(true);
   const SceneObject& pictures = *Map->AdditionalDataContainer;
   Click("Toolbar/Bubble/StreetView");
-  const auto& tiles = *Screen->GetInChildren<TileProvider>(true);
-  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() >= tiles.GetLoadedTiles().size(); }, 30));
+  const auto& tileProvider = *Screen->GetInChildren<TileProvider>(true);
+  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() >= tileProvider.GetLoadedTiles().size(); }, 30));
   EXPECT_TRUE(pictures.IsActive());
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestedPicturePosition.has_value(); }, 10));
@@ -664,13 +667,13 @@ TEST_F(MapScreenTest, ShowsStreetCoverageOnlyInStreetView) {
 TEST_F(MapScreenTest, DrawsNoInactiveLayersOrRemovedTiles) {
   OpenMap(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 30));
-  auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
+  auto& layersManager = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.2);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   // Deactivates all layers but one before the others are drawn.
   layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.5);
@@ -688,22 +691,22 @@ TEST_F(MapScreenTest, DrawsNoInactiveLayersOrRemovedTiles) {
 TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
   OpenMap(true);
   const SceneObject& pointContainer = *PlacemarkProvider().PointPlacemarkContainer;
-  const TileProvider& tiles = *Screen->GetInChildren<TileProvider>(true);
+  const TileProvider& tileProvider = *Screen->GetInChildren<TileProvider>(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return pointContainer.Children().size() > 20; }, 30));
-  const auto zoomTo = [&](float scale, int level) {
+  const auto countMarkersAtZoom = [&](float scale, int level) {
     PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
-    EXPECT_TRUE(Rig.RunUntil([&] { return tiles.CurrentZoom() == level; }, 10));
+    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == level; }, 10));
     Wait(5);
     std::map<std::string, int> markerCounts;
     for (const SceneObject* marker : pointContainer.Children())
       if (marker->IsActive()) ++markerCounts[marker->Name()];
     return markerCounts;
   };
-  const auto countsAtLevel18 = zoomTo(5, 18), countsAtLevel17 = zoomTo(2.5f, 17);
+  const auto countsAtLevel18 = countMarkersAtZoom(5, 18), countsAtLevel17 = countMarkersAtZoom(2.5f, 17);
   const int requestCount = RequestCount("/placemarks/inbbox");
   EXPECT_GE(countsAtLevel17.size(), countsAtLevel18.size());
   for (const auto& [id, count] : countsAtLevel18) EXPECT_EQ(countsAtLevel17.at(id), count) << id;
-  EXPECT_EQ(zoomTo(5.5f, 18), countsAtLevel18);
+  EXPECT_EQ(countMarkersAtZoom(5.5f, 18), countsAtLevel18);
   EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 }
 
@@ -741,11 +744,11 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
 TEST_F(SlowNetworkTest, DrawsFirstPlacemarksWhileOthersLoad) {
   OpenMap(true);
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
-  const GeoCoordinate otherPlace = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
-  AddManyRecords(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel, otherPlace, 1e-5);
+  const GeoCoordinate crowdedPlace = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
+  AddManyRecords(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel, crowdedPlace, 1e-5);
   Wait(5);
   const int requestCount = RequestCount("/placemarks/inbbox");
-  Map->LocationSearchController->LocationSelected.Invoke(otherPlace);
+  Map->LocationSearchController->LocationSelected.Invoke(crowdedPlace);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inbbox") > requestCount; }));
   Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() > MANY_RECORDS / 2; }, 50));
@@ -768,14 +771,14 @@ TEST_F(MapScreenTest, ReopeningMapSoonSendsNoRequest) {
 
 // The pause before a retry grows with each failure. Activating a layer must end the pause.
 TEST_F(MapScreenTest, ActivatingLayerEndsRetryPause) {
-  auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
+  auto& layersManager = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Server.AddFault({.Path = "/placemarks/inbbox", .Status = 500});
   OpenMap(true);
   Wait(200);
   Server.ClearFaults();
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 10));
 }
 
@@ -783,30 +786,30 @@ TEST_F(SlowNetworkTest, ReopeningMapRepeatsUnansweredRequests) {
   Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   OpenMap(true);
   Wait(3);
-  const int unansweredRequests = Server.DelayedRequestCount();
-  EXPECT_GT(unansweredRequests, 0);
+  const int unansweredRequestCount = Server.DelayedRequestCount();
+  EXPECT_GT(unansweredRequestCount, 0);
   Map->HideMap();
   Wait(1);
   Map->ShowMap();
   Wait(3);
-  EXPECT_EQ(Server.DelayedRequestCount(), 2 * unansweredRequests);
+  EXPECT_EQ(Server.DelayedRequestCount(), 2 * unansweredRequestCount);
 }
 
 // Tiles must expire although the monotonic clock stops during sleep, and the time of day may be set back.
 TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
-  constexpr double NIGHT = 8 * 3600, DAY = 24 * 3600;
+  constexpr double NIGHT_SECONDS = 8 * 3600, DAY_SECONDS = 24 * 3600;
   const auto phoneClock = std::make_shared<PhoneClock>();
   SetCurrentClock(phoneClock);
   OpenMap(true);
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   Wait(5);
   int nightCount = 0;
-  for (const double secondsAhead : {0.0, -DAY}) {
+  for (const double secondsAhead : {0.0, -DAY_SECONDS}) {
     Engine::Current().NotifyPause(true);
     AddRecord(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel,
               {Site.Latitude + ++nightCount * 1e-5, Site.Longitude});
-    Rig.AdvanceWithoutFrames(NIGHT);
-    phoneClock->SleepWithStoppedTime(NIGHT);
+    Rig.AdvanceWithoutFrames(NIGHT_SECONDS);
+    phoneClock->SleepWithStoppedTime(NIGHT_SECONDS);
     phoneClock->SetSecondsAhead(secondsAhead);
     Engine::Current().NotifyPause(false);
     Wait(5);
@@ -815,7 +818,7 @@ TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
 }
 
 TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileDrawing) {
-  constexpr double NIGHT = 8 * 3600;
+  constexpr double NIGHT_SECONDS = 8 * 3600;
   const auto phoneClock = std::make_shared<PhoneClock>();
   SetCurrentClock(phoneClock);
   OpenMap(true);
@@ -826,8 +829,8 @@ TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileDrawing) {
   OpenMap(true);
   Engine::Current().NotifyPause(true);
   AddRecord(*hydrant, Site);
-  Rig.AdvanceWithoutFrames(NIGHT);
-  phoneClock->SleepWithStoppedTime(NIGHT);
+  Rig.AdvanceWithoutFrames(NIGHT_SECONDS);
+  phoneClock->SleepWithStoppedTime(NIGHT_SECONDS);
   Engine::Current().NotifyPause(false);
   Wait(30);
   EXPECT_TRUE(VisiblePositions().contains(Format("Hydrant (new {0})", MANY_RECORDS + 1)));
@@ -936,7 +939,7 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
     return width;
   };
   const float normalWidth = markerWidth();
-  const PlacemarkPtr record = FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel;
+  const PlacemarkPtr hydrantRecord = FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel;
   Map->SelectPlacemark(FindDrawnPlacemark("Hydrant 4")->Object());
   EXPECT_EQ(markerWidth(), 2 * normalWidth);
   ZoomTo(2.5f, 17);
@@ -944,8 +947,8 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
   ZoomTo(5.5f, 18);
   EXPECT_EQ(markerWidth(), 2 * normalWidth);
 
-  const GeoCoordinate newPosition(record->Latitude + 0.0001, record->Longitude);
-  MoveRecord(*record, newPosition);
+  const GeoCoordinate newPosition(hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude);
+  MoveRecord(*hydrantRecord, newPosition);
   ReopenMapAfter(40);
   EXPECT_EQ(markerWidth(), 2 * normalWidth);
   EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
@@ -956,7 +959,7 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
   EXPECT_EQ(markerWidth(), 2 * normalWidth);
   EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
 
-  DeleteRecord(*record);
+  DeleteRecord(*hydrantRecord);
   ReopenMapAfter(40);
   EXPECT_EQ(markerWidth(), 2 * normalWidth);  // the marker stays until the card of the deleted record is closed
   selector.DeselectPlacemark();
@@ -967,14 +970,14 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
 }
 
 TEST_F(MapScreenTest, LoadsActivatedLayerWhenOnlineAgain) {
-  auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
+  auto& layersManager = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   OpenMap(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers() == std::set<Guid>{allLayers.front()}; }, 30));
   Wait(3);
   Server.AddFault({.Path = "/placemarks/inbbox", .IsResponseCut = true});
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Wait(5);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
   Server.ClearFaults();
@@ -993,17 +996,18 @@ TEST_F(MapScreenTest, ReloadsLayerAfterUserMovesPlacemark) {
   Map->HideMap();
   Rig.RunFrames();
   const Ref<PlacemarkController> hydrant = findPlacemark("Hydrant 3"), neighbour = findPlacemark("Hydrant 4");
-  const PlacemarkPtr record = hydrant->PlacemarkViewModel;
-  const NewPosition newPosition{record->Latitude + 0.0001, record->Longitude, 0};
+  const PlacemarkPtr hydrantRecord = hydrant->PlacemarkViewModel;
+  const NewPosition newPosition{hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude, 0};
   EXPECT_FALSE(Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
-                       .EditPosition({"acme", "north", record->DataSourceSlug, record->FeatureLayerConfigurationId},
-                                     record->Id, std::make_shared<PointDto>(newPosition, std::nullopt)))
+                       .EditPosition(
+                           {"acme", "north", hydrantRecord->DataSourceSlug, hydrantRecord->FeatureLayerConfigurationId},
+                           hydrantRecord->Id, std::make_shared<PointDto>(newPosition, std::nullopt)))
                    .IsFaulted());
-  SingletonOf<IPlacemarksManager>().AddPlacemark(std::make_shared<PlacemarkBaseDataViewModel>(*record), Site);
+  SingletonOf<IPlacemarksManager>().AddPlacemark(std::make_shared<PlacemarkBaseDataViewModel>(*hydrantRecord), Site);
   EXPECT_TRUE(hydrant);
   Map->ShowMap();
   Wait(3);
-  EXPECT_NEAR(findPlacemark("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
+  EXPECT_NEAR(findPlacemark("Hydrant 3")->PlacemarkViewModel->Latitude, hydrantRecord->Latitude + 0.0001, 1e-7);
   EXPECT_FALSE(hydrant);
   EXPECT_TRUE(neighbour);  // still the same object, because its record has not changed
 }
@@ -1015,19 +1019,19 @@ TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
   // Removes one tile's placemarks while other tiles are being drawn.
   PlacemarkProvider().RemovePlacemarks(TileId(0, 0, 18));
   Wait(5);
-  for (const SceneObject* point : PlacemarkProvider().PointPlacemarkContainer->Children())
-    EXPECT_FALSE(point->FindChild("Center")) << point->Name() << " has lost its symbol";
+  for (const SceneObject* marker : PlacemarkProvider().PointPlacemarkContainer->Children())
+    EXPECT_FALSE(marker->FindChild("Center")) << marker->Name() << " has lost its symbol";
 
   const PlacemarkPtr deletedPlacemark = drawnPlacemarks().front()->PlacemarkViewModel;
-  const auto countPartsWithSameId = [&] {
+  const auto countObjectsWithSameId = [&] {
     return std::ranges::count_if(drawnPlacemarks(), [&](const PlacemarkController* placemark) {
       return placemark->PlacemarkViewModel->Id == deletedPlacemark->Id;
     });
   };
-  const auto partCount = countPartsWithSameId();
-  // Gives some parts another data source, in which a different record has the same id.
-  auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const auto objectCount = countObjectsWithSameId();
+  // Turns the drawn objects into those of a record with the same id in another data source.
+  auto& layersManager = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (PlacemarkController* placemark : drawnPlacemarks()) {
     if (placemark->PlacemarkViewModel->Id != deletedPlacemark->Id) continue;
     const auto otherRecord = std::make_shared<PlacemarkBaseDataViewModel>(*deletedPlacemark);
@@ -1036,20 +1040,20 @@ TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
         *std::ranges::find_if(allLayers, [&](const Guid& layer) { return layer != deletedPlacemark->SceneLayer; });
     placemark->PlacemarkViewModel = otherRecord;
   }
-  const auto hideAndShowLayer = [&] {
+  const auto reactivateLayer = [&] {
     std::vector<Guid> otherLayers = allLayers;
     std::erase(otherLayers, deletedPlacemark->SceneLayer);
-    layers.SetActiveLayersForGroup(LayersGroup::All, otherLayers);
-    layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+    layersManager.SetActiveLayersForGroup(LayersGroup::All, otherLayers);
+    layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
     Wait(3);
   };
-  hideAndShowLayer();
-  EXPECT_EQ(countPartsWithSameId(), 2 * partCount);
+  reactivateLayer();
+  EXPECT_EQ(countObjectsWithSameId(), 2 * objectCount);
   Map->RemovePlacemark(deletedPlacemark->DataSourceId, deletedPlacemark->Id);
   Rig.RunFrames();
-  EXPECT_EQ(countPartsWithSameId(), partCount);
-  hideAndShowLayer();
-  EXPECT_EQ(countPartsWithSameId(), partCount);
+  EXPECT_EQ(countObjectsWithSameId(), objectCount);
+  reactivateLayer();
+  EXPECT_EQ(countObjectsWithSameId(), objectCount);
 }
 
 TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
@@ -1061,9 +1065,9 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   Drag({200, 200}, {200, 240});
   Wait(1);
   Rig.Tap(PixelOf(FindDrawnPlacemark("Hydrant 4")->Object()));
-  const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-  ASSERT_TRUE(selected);
-  EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
+  const auto selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+  ASSERT_TRUE(selectedPlacemark);
+  EXPECT_EQ(selectedPlacemark->PlacemarkViewModel->Title, "Hydrant 4");
 }
 
 // Lines are at most a millimetre wide on the screen, so a tap near a line must select it, too.
@@ -1080,9 +1084,9 @@ TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
     Rig.Tap(Vector2(PlacemarkProvider().LinePlacemarksContainer->ToWorld(
         Vector3(PositionController().GeoToLocalCoordinates(positionAt(EAST_OFFSET, northOffset)), 0))));
     Wait(0.5);
-    const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-    ASSERT_TRUE(selected) << title;
-    EXPECT_EQ(selected->PlacemarkViewModel->Title, title);
+    const auto selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+    ASSERT_TRUE(selectedPlacemark) << title;
+    EXPECT_EQ(selectedPlacemark->PlacemarkViewModel->Title, title);
   }
 }
 
@@ -1090,16 +1094,16 @@ TEST_F(MapScreenTest, TapSelectsPlacemark) {
   OpenMap(true);
   auto& placemarkProvider = PlacemarkProvider();
   ASSERT_TRUE(Rig.RunUntil([&] { return placemarkProvider.PointPlacemarkContainer->Children().size() > 20; }, 30));
-  PlacemarkPtr selected;
+  PlacemarkPtr selectedPlacemark;
   SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(
-      &*RoutineHost, [&](const PlacemarkPtr& placemark) { selected = placemark; });
+      &*RoutineHost, [&](const PlacemarkPtr& placemark) { selectedPlacemark = placemark; });
   for (SceneObject* marker : placemarkProvider.PointPlacemarkContainer->Children()) {
     const Vector2 markerPixel(marker->Position());
     if (std::abs(markerPixel.x - 200) > 80 || std::abs(markerPixel.y - 400) > 150) continue;
     Rig.Tap(markerPixel);
     Wait(0.5);
-    ASSERT_TRUE(selected);
-    EXPECT_EQ(selected->Id, marker->Name());  // the tap selects this marker, not another one within reach
+    ASSERT_TRUE(selectedPlacemark);
+    EXPECT_EQ(selectedPlacemark->Id, marker->Name());  // the tap selects this marker, not another one within reach
     return;
   }
   FAIL() << "There is no placemark in the middle of the map.";

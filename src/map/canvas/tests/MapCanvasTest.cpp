@@ -19,18 +19,18 @@ class MapCanvasTest : public OrganisationTest {
   MapCanvasTest() {
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();
-    SceneObject& mask = AddRectangle(*canvas, "Map");
-    mask.Add<ImageGraphic>();
-    RectOf(mask).FillParent();
-    mask.Add<TransformGesture>();
-    Transformer = &mask.Add<RectTransformer>();
-    Transformer->ScalingTransform = SceneObject::Create("Scaling", &mask);
+    SceneObject& mapObject = AddRectangle(*canvas, "Map");
+    mapObject.Add<ImageGraphic>();
+    RectOf(mapObject).FillParent();
+    mapObject.Add<TransformGesture>();
+    Transformer = &mapObject.Add<RectTransformer>();
+    Transformer->ScalingTransform = SceneObject::Create("Scaling", &mapObject);
     Transformer->RotationTransform = SceneObject::Create("Rotation", &*Transformer->ScalingTransform);
     Transformer->TranslationTransform = SceneObject::Create("Pan", &*Transformer->RotationTransform);
-    Tiles = &mask.Add<TileProvider>();
+    Tiles = &mapObject.Add<TileProvider>();
     Tiles->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
     Tiles->RectTransformer = Transformer;
-    Loader = &mask.Add<LoaderController>();
+    Loader = &mapObject.Add<LoaderController>();
     Tiles->Loader = Loader.Get();
   }
 
@@ -49,9 +49,9 @@ class MapCanvasTest : public OrganisationTest {
   void DisablePictures() { Server.AddFault({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
   std::string DescribePose() const {
-    const Vector3 place = Transformer->TranslationTransform->LocalPosition();
-    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", place.x, place.y, Transformer->RotationTransform->LocalEuler().z,
-                  Transformer->ScalingTransform->LocalScale().x);
+    const Vector3 translation = Transformer->TranslationTransform->LocalPosition();
+    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", translation.x, translation.y,
+                  Transformer->RotationTransform->LocalEuler().z, Transformer->ScalingTransform->LocalScale().x);
   }
   // Count of the tiles in this container that have a picture.
   std::size_t CountPictures(std::string_view containerName) const {
@@ -108,20 +108,20 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
       {"not beyond the limit", 6, 0, {{150, 400}, {100, 400}}, {{250, 400}, {300, 400}}, "0.0 0.0 | 0 | 6.00"},
       {"two fingers turn", 1, 0, {{200, 300}, {300, 400}}, {{200, 500}, {100, 400}}, "0.0 0.0 | 90 | 1.00"},
   };
-  for (const Case& test : cases) {
-    SCOPED_TRACE(test.Name);
+  for (const Case& testCase : cases) {
+    SCOPED_TRACE(testCase.Name);
     Transformer->TranslationTransform->SetLocalPosition({});
-    Transformer->RotationTransform->SetLocalEuler({0, 0, test.Degrees});
-    Scale(test.Scale);
-    for (std::size_t i = 0; i < test.FirstFinger.size(); ++i) {
-      Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.FirstFinger[i], 0);
-      if (!test.SecondFinger.empty())
-        Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.SecondFinger[i], 1);
+    Transformer->RotationTransform->SetLocalEuler({0, 0, testCase.Degrees});
+    Scale(testCase.Scale);
+    for (std::size_t i = 0; i < testCase.FirstFinger.size(); ++i) {
+      Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, testCase.FirstFinger[i], 0);
+      if (!testCase.SecondFinger.empty())
+        Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, testCase.SecondFinger[i], 1);
       Rig.RunInputFrame();
     }
-    EXPECT_EQ(DescribePose(), test.ExpectedPose);
-    Rig.AddTouch(TouchPhase::Ended, test.FirstFinger.back(), 0);
-    if (!test.SecondFinger.empty()) Rig.AddTouch(TouchPhase::Ended, test.SecondFinger.back(), 1);
+    EXPECT_EQ(DescribePose(), testCase.ExpectedPose);
+    Rig.AddTouch(TouchPhase::Ended, testCase.FirstFinger.back(), 0);
+    if (!testCase.SecondFinger.empty()) Rig.AddTouch(TouchPhase::Ended, testCase.SecondFinger.back(), 1);
     Rig.RunInputFrame();
     EXPECT_EQ(Transformer->State(), TransformerState::Idle);
   }
@@ -131,7 +131,7 @@ TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
   const auto mapPointAt = [this](const Vector2& pixel) {
     return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
   };
-  const auto putFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
+  const auto moveFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
     Rig.AddTouch(phase, first, 0);
     Rig.AddTouch(phase, second, 1);
     Rig.RunInputFrame();
@@ -139,22 +139,23 @@ TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
   Scale(2);
   Rig.RunFrames();
   const Vector2 firstMapPoint = mapPointAt({60, 600}), secondMapPoint = mapPointAt({120, 600});
-  putFingers(TouchPhase::Began, {60, 600}, {120, 600});
-  putFingers(TouchPhase::Moved, {50, 620}, {130, 600});
-  putFingers(TouchPhase::Moved, {80, 500}, {180, 650});
+  moveFingers(TouchPhase::Began, {60, 600}, {120, 600});
+  moveFingers(TouchPhase::Moved, {50, 620}, {130, 600});
+  moveFingers(TouchPhase::Moved, {80, 500}, {180, 650});
   EXPECT_LT(glm::distance(mapPointAt({80, 500}), firstMapPoint), 0.01f);
   EXPECT_LT(glm::distance(mapPointAt({180, 650}), secondMapPoint), 0.01f);
-  // At the maximum scale, the map cannot follow both fingers. Only the point between them stays in place.
+  // At the maximum scale, the map cannot follow both fingers. Only the map point halfway between the fingers must stay
+  // there.
   const Vector2 middleMapPoint = mapPointAt({130, 575});
-  putFingers(TouchPhase::Moved, {10, 395}, {390, 785});
+  moveFingers(TouchPhase::Moved, {10, 395}, {390, 785});
   EXPECT_LT(glm::distance(mapPointAt({200, 590}), middleMapPoint), 0.01f);
-  putFingers(TouchPhase::Ended, {10, 395}, {390, 785});
+  moveFingers(TouchPhase::Ended, {10, 395}, {390, 785});
 
   Transformer->RotatesAboutCentre = true;
   const Vector2 centreMapPoint = mapPointAt({200, 400});
-  putFingers(TouchPhase::Began, {100, 100}, {100, 300});
-  putFingers(TouchPhase::Moved, {100, 150}, {100, 250});
-  putFingers(TouchPhase::Ended, {100, 150}, {100, 250});
+  moveFingers(TouchPhase::Began, {100, 100}, {100, 300});
+  moveFingers(TouchPhase::Moved, {100, 150}, {100, 250});
+  moveFingers(TouchPhase::Ended, {100, 150}, {100, 250});
   EXPECT_LT(glm::distance(mapPointAt({200, 400}), centreMapPoint), 0.01f);
 }
 
@@ -174,13 +175,13 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
   // Other code moves the map during smoothing. This must have an effect only if AllowChangingFromOutside is true.
-  for (const bool isAllowed : {false, true}) {
-    Transformer->AllowChangingFromOutside = isAllowed;
+  for (const bool isChangeAllowed : {false, true}) {
+    Transformer->AllowChangingFromOutside = isChangeAllowed;
     dragMap();
     Transformer->TranslationTransform->SetLocalPosition({-50, 0, 0});
     Rig.Release({200, 100});
     Wait(2);
-    EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isAllowed ? -50 : 100);
+    EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isChangeAllowed ? -50 : 100);
   }
 }
 
@@ -195,7 +196,7 @@ TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
   EXPECT_EQ(RequestCount("/tiledata/18-"), 0);
   Wait(1.5);
   EXPECT_GT(CountPictures("18hq"), 0u);
-  // The loading sign must be hidden, also if the pictures are smaller than a tile's virtual size.
+  // All tiles have loaded, so the loading sign must be hidden.
   EXPECT_FALSE(Loader->IsShown());
 
   const int requestCount = RequestCount("/tiledata/");
@@ -210,11 +211,11 @@ TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
     float Scale;
     int Zoom;
   };
-  for (const Case& test :
+  for (const Case& testCase :
        std::vector<Case>{{2.9f, 17}, {4, 17}, {5.1f, 18}, {7.1f, 19}, {5.5f, 19}, {4.9f, 18}, {0.5f, 16}}) {
-    Scale(test.Scale);
+    Scale(testCase.Scale);
     Wait(1.5);
-    EXPECT_EQ(Tiles->CurrentZoom(), test.Zoom) << test.Scale;
+    EXPECT_EQ(Tiles->CurrentZoom(), testCase.Zoom) << testCase.Scale;
   }
 }
 
@@ -252,7 +253,7 @@ TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
 }
 
 TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
-  struct TestProvider : Component, IMapPlacemarksProvider {
+  struct TestPlacemarksProvider : Component, IMapPlacemarksProvider {
     int RequestCount = 0, RemovalCount = 0;
     bool IsBroken = true;
     Routine CreatePlacemarks(TileId, SceneLayersOptions) override {
@@ -263,27 +264,27 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
     void RemovePlacemarks(const TileId&) override { ++RemovalCount; }
     void RemovePlacemark(const Guid&, const std::string&) override {}
   };
-  auto& provider = RoutineHost->Object().Add<TestProvider>();
+  auto& placemarksProvider = RoutineHost->Object().Add<TestPlacemarksProvider>();
   Server.AddFault({.Path = "/tiles/", .Status = 500});
   OpenMap();
-  Tiles->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
+  Tiles->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &placemarksProvider);
   Wait(3);
-  const int pictureRequestCount = RequestCount("/tiles/"), placemarkRequestCount = provider.RequestCount;
+  const int pictureRequestCount = RequestCount("/tiles/"), placemarkRequestCount = placemarksProvider.RequestCount;
   EXPECT_GT(placemarkRequestCount, 0);
   EXPECT_FALSE(Loader->IsShown());
   Wait(4);
   EXPECT_EQ(RequestCount("/tiles/"), pictureRequestCount);
-  EXPECT_EQ(provider.RequestCount, placemarkRequestCount);
+  EXPECT_EQ(placemarksProvider.RequestCount, placemarkRequestCount);
   EXPECT_EQ(CountPictures("18hq"), 0u);
 
   Server.ClearFaults();
-  provider.IsBroken = false;
+  placemarksProvider.IsBroken = false;
   Wait(8);
-  EXPECT_EQ(provider.RequestCount, 2 * placemarkRequestCount);
+  EXPECT_EQ(placemarksProvider.RequestCount, 2 * placemarkRequestCount);
   EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
   for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
   Tiles->GetLoadedTiles().front()->ClearPlacemarks();
-  EXPECT_EQ(provider.RemovalCount, 1);
+  EXPECT_EQ(placemarksProvider.RemovalCount, 1);
 }
 
 TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
@@ -300,7 +301,7 @@ TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
 }
 
 // Old tiles must stay on the map without a network, because they could not be loaded again.
-TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
+TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
   DisablePictures();
   OpenMap();
   Wait(2);
@@ -310,7 +311,7 @@ TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
   Wait(2);
   const std::size_t tileCountBefore = Tiles->GetLoadedTiles().size();
   ASSERT_GT(tileCountBefore, tileCountInView);
-  const auto countTilesLeft = [&](double afterSeconds, bool hasNetwork) {
+  const auto countTilesAfterReopening = [&](double afterSeconds, bool hasNetwork) {
     Phone.System->HasNetwork = hasNetwork;
     Transformer->Object().SetActive(false);
     Wait(afterSeconds);
@@ -318,15 +319,15 @@ TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
     Wait(1);
     return Tiles->GetLoadedTiles().size();
   };
-  EXPECT_EQ(countTilesLeft(10, true), tileCountBefore);
-  EXPECT_EQ(countTilesLeft(60, false), tileCountBefore);
-  EXPECT_EQ(countTilesLeft(60, true), tileCountBefore - tileCountInView);
+  EXPECT_EQ(countTilesAfterReopening(10, true), tileCountBefore);
+  EXPECT_EQ(countTilesAfterReopening(60, false), tileCountBefore);
+  EXPECT_EQ(countTilesAfterReopening(60, true), tileCountBefore - tileCountInView);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
-  const auto answer = std::make_shared<PlacemarksSearchResult>();
-  answer->Status = PlacemarksSearchStatus::GisUnavailable;
-  co_yield PlacemarksSearchResultPtr(answer);
+  const auto searchResult = std::make_shared<PlacemarksSearchResult>();
+  searchResult->Status = PlacemarksSearchStatus::GisUnavailable;
+  co_yield PlacemarksSearchResultPtr(searchResult);
 }
 
 TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
@@ -354,10 +355,10 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
       maxY = std::max(maxY, batches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((maxY - minY) * scale, FloatNear(0.8f * 8, 0.01f));
-    // The lowest line is 25 units below the graphic's centre. Touches below it are hits only within the tolerance.
-    const float touchDistance = TOUCH_TOLERANCE / scale;
-    EXPECT_TRUE(lineGraphic.IsHitAt({0, -25 - touchDistance * 0.9f}));
-    EXPECT_FALSE(lineGraphic.IsHitAt({0, -25 - touchDistance * 1.1f}));
+    // The lowest line is at y = -25. Touches below this line are hits only within the tolerance.
+    const float touchTolerance = TOUCH_TOLERANCE / scale;
+    EXPECT_TRUE(lineGraphic.IsHitAt({0, -25 - touchTolerance * 0.9f}));
+    EXPECT_FALSE(lineGraphic.IsHitAt({0, -25 - touchTolerance * 1.1f}));
   }
 }
 
