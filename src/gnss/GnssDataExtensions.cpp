@@ -12,7 +12,7 @@ UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider) {
                  : ntpProvider.ToNetworkTime(data.CreationTimeUtc);
 }
 
-double AgeSeconds(const GnssData& data, const INtpProvider* ntpProvider) {
+double FixAgeSeconds(const GnssData& data, const INtpProvider* ntpProvider) {
   return ntpProvider ? SecondsBetween(EstimateFixTime(data, *ntpProvider), ntpProvider->GetNetworkTime())
                      : SecondsBetween(data.CreationTimeUtc, CurrentClock().UtcNow());
 }
@@ -32,10 +32,10 @@ void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
 
 UtcTime FormFixTime(UtcTime currentDateTime, Duration fixTime) {
   constexpr std::chrono::days DAY(1);
-  const UtcTime timeToday = std::chrono::floor<std::chrono::days>(currentDateTime) + fixTime;
-  if (timeToday - currentDateTime > DAY / 2.0) return timeToday - DAY;
-  if (currentDateTime - timeToday > DAY / 2.0) return timeToday + DAY;
-  return timeToday;
+  const UtcTime fixTimeToday = std::chrono::floor<std::chrono::days>(currentDateTime) + fixTime;
+  if (fixTimeToday - currentDateTime > DAY / 2.0) return fixTimeToday - DAY;
+  if (currentDateTime - fixTimeToday > DAY / 2.0) return fixTimeToday + DAY;
+  return fixTimeToday;
 }
 
 }  // namespace plom

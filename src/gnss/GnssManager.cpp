@@ -72,7 +72,7 @@ void GnssManager::InitFsm() {
     _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
     _fsm.AddTransition(connecting, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
     _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
-      manager.TreatAsConnected();  // must come first: PublishValidFix() calls listeners, which may throw
+      manager.EnterConnectedState();  // must come first: PublishValidFix() calls listeners, which may throw
       manager.PublishValidFix();
     });
     _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
@@ -137,8 +137,8 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
 // After a pause, adds the time that the phone has slept to the age of all fixes, because the monotonic clock may have
-// stopped. Also restarts the validation timeout, because no data could arrive. The restart waits for the next frame:
-// until then, timers use the time of the last frame before the pause.
+// stopped. Also restarts the validation timeout, because no data could arrive during the pause. The restart waits for
+// the next frame: until then, timers use the time of the last frame before the pause.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
     _clockOffsetAtPause = UtcMinusMonotonic();
@@ -174,9 +174,9 @@ GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settin
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requestedSettings = {gnssMode, externalGnssProviderDetails};
-  _waitsForMode = false;
-  // Before the first connection, applies the mode at once. An event would be too late if a connection has been
-  // requested already.
+  _isModeMissing = false;
+  // Before the first connection, applies the mode at once. An event would come too late if ReadGnss() has just
+  // requested a connection: the manager would first connect with the old mode.
   if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
@@ -215,7 +215,7 @@ GnssData GnssManager::ReadGnss() {
 }
 
 // True if the current fix was measured in the last 14 s, for which the phone's path is stored. Also true for 2 s after
-// a fix has arrived, because a wrong clock may make the fix look older.
+// a new fix has arrived, because the fix may look older if the phone's clock is wrong.
 bool GnssManager::IsFixRecent() const {
   constexpr double MAX_FIX_AGE = 14, MAX_SECONDS_SINCE_ARRIVAL = 2;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
@@ -229,11 +229,11 @@ void GnssManager::SetMeasurementTime(GnssData& data) {
                              data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
   if (!isFixRepeated) _lastFixArrivedAt = CurrentClock().MonotonicSeconds();
   data.MeasuredAt =
-      isFixRepeated ? _currentGnssData.MeasuredAt : _lastFixArrivedAt - AgeSeconds(data, _ntpProvider.Get());
+      isFixRepeated ? _currentGnssData.MeasuredAt : _lastFixArrivedAt - FixAgeSeconds(data, _ntpProvider.Get());
 }
 
 void GnssManager::RequestConnection() {
-  if (_waitsForMode || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectionRequested, true)) return;
+  if (_isModeMissing || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectionRequested, true)) return;
   TriggerEvent(Event::ConnectingRequested);
 }
 
@@ -245,9 +245,9 @@ RoutineOf<GnssData> GnssManager::ReadGnssWithTimeout(int timeoutSeconds) {
 
 RoutineOf<GnssData> GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
   GnssData fix = manager->ReadGnss();
-  const bool isFixPossible =
+  const bool hasAnyProvider =
       manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
-  for (int elapsedSeconds = 0; isFixPossible && elapsedSeconds < timeoutSeconds && !fix.IsValid(); ++elapsedSeconds) {
+  for (int elapsedSeconds = 0; hasAnyProvider && elapsedSeconds < timeoutSeconds && !fix.IsValid(); ++elapsedSeconds) {
     co_yield Seconds{1};
     fix = manager->ReadGnss();
   }
@@ -258,7 +258,8 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
   return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
 }
 
-// Starts the next attempt: at once if another paired device is left, otherwise after ReconnectionTimeoutSeconds.
+// Plans the next attempt to connect: at once if some paired devices have not been tried yet, otherwise after
+// ReconnectionTimeoutSeconds.
 void GnssManager::PlanReconnection() {
   LogThrottled("FSM ACTION Plan reconnection.");
   const bool hasNextDevice = _pairedDevices.size() > 1 && ++_nextDeviceIndex % _pairedDevices.size() != 0;
@@ -326,8 +327,8 @@ void GnssManager::GetDevices() {
 // Otherwise, a lost connection could lead to a colleague's receiver.
 void GnssManager::SelectDeviceForConnection() {
   LogThrottled("FSM ACTION Select Device For Connection.");
-  if (!_userDeviceId.empty())
-    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _userDeviceId; });
+  if (!_userReceiverId.empty())
+    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _userReceiverId; });
   if (_pairedDevices.empty()) {
     LogThrottled("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
@@ -368,9 +369,9 @@ void GnssManager::ConnectToDevice() {
 
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
-  // A receiver that has no position yet sends raw data.
+  // A device that sends raw data is a receiver, too, even if it has no position yet.
   const bool isDeviceReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();
-  if (isDeviceReceiver && _areSettingsApplied) _userDeviceId = _selectedDevice.Id;
+  if (isDeviceReceiver && _areSettingsApplied) _userReceiverId = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_ntpProvider) {
       _ntpProvider->OnFix(data);
@@ -395,7 +396,7 @@ void GnssManager::StopValidationTimeout() {
   CancelTimer(VALIDATION_TIMER);
 }
 
-void GnssManager::TreatAsConnected() {
+void GnssManager::EnterConnectedState() {
   LogThrottled("FSM ACTION Treat as connected.");
   TriggerEvent(Event::Connected);
 }
@@ -457,7 +458,7 @@ void GnssManager::ApplyRequestedMode() {
   LogThrottled("FSM ACTION Change gnss mode.");
   _timings = Timings();
   if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
-  if (_requestedSettings != _settings) _userDeviceId.clear();
+  if (_requestedSettings != _settings) _userReceiverId.clear();
   _settings = _requestedSettings;
   _areSettingsApplied = false;
 }

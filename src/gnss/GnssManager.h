@@ -14,7 +14,8 @@ namespace plom {
 
 enum class GnssConnectionState {
   Initialization,
-  Connecting,  // parent of the states below Connected. Without a child state, the manager waits for the next attempt
+  // Parent of all states that are listed after Connected. In Connecting itself, the manager waits for the next attempt.
+  Connecting,
   Connected,
   GettingDevicesMainProvider,
   SelectingDeviceMainProvider,
@@ -52,8 +53,8 @@ PLOM_DESCRIBE_ENUM(GnssConnectionEvent, ConnectingRequested, ConnectToGnssByTime
                    DevicesReceived, DeviceSelected, DeviceConnected, FailedToGetDevices, FailedToSelectDevice,
                    FailedToConnectDevice, ValidDataReceived, InvalidDataReceived, ChangeGnssModeRequested)
 
-// If the main source fails, tries the spare source. If that fails too, tries the main source again: at once if another
-// paired device is left, otherwise after 7 s.
+// Connects to the main source, or to the spare source if the main source fails. If both fail, tries the main source
+// again: at once if some paired devices have not been tried yet, otherwise after 7 s.
 class GnssManager : public Component, public IGnssManager, public ICompassManager {
  public:
   GnssManager();
@@ -63,7 +64,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
   // user has not chosen.
-  void WaitForGnssMode() { _waitsForMode = true; }
+  void WaitForGnssMode() { _isModeMissing = true; }
   // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
   // fix may show that the phone's clock is wrong.
   void SetNtpProvider(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
@@ -114,9 +115,9 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   };
 
   void InitFsm();
-  // TriggerEvent() and LogThrottled() log a repeated text only once in ten minutes, apart from trace entries.
-  // Otherwise, the search for a receiver that is off would fill the log. The limit is reset when a connection starts or
-  // ends, and when the mode changes.
+  // TriggerEvent() and LogThrottled() log a repeated text only once in ten minutes, and as a trace in between.
+  // Otherwise, the search for a receiver that is switched off would fill the log. After a connection has started or
+  // ended, and after a change of the mode, all texts are logged again.
   void TriggerEvent(Event event, bool logAsTrace = false);
   void LogThrottled(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
@@ -129,12 +130,12 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void ConnectToDevice();
   void StartValidationTimeout();
   void StopValidationTimeout();
-  void TreatAsConnected();
-  void StartConnectionCheck();
+  void EnterConnectedState();
+  void StartConnectionCheck();  // calls ReconnectIfRequired() every 7 s
   void NotifyAboutConnection();
   void StopConnectionCheck();
   void ClearFixAndDevice();
-  void ReconnectIfRequired();
+  void ReconnectIfRequired();  // after a change of the mode, without new fixes, or to leave the spare source
   void PublishValidFix();
   void LogInvalidData();
   void ApplyRequestedMode();
@@ -151,7 +152,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   const LogPtr _log;
   FailureLogThrottle _logThrottle;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
-  bool _waitsForMode = false;
+  bool _isModeMissing = false;  // if true, the manager does not connect before ChangeGnssMode()
   bool _isConnectionRequested = false;
 
   Ref<INotificationManager> _notificationManager;
@@ -160,16 +161,16 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   std::shared_ptr<IGnssProviderFactory> _mainFactory;
   std::shared_ptr<IGnssProviderFactory> _spareFactory;
 
-  Settings _requestedSettings;  // from the last ChangeGnssMode()
-  Settings _settings;           // for the next provider. If _areSettingsApplied, also for the current one
-  bool _areSettingsApplied = true;
-  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider until _settings are applied
+  Settings _requestedSettings;      // from the last ChangeGnssMode()
+  Settings _settings;               // for the next provider
+  bool _areSettingsApplied = true;  // false from a change of the mode until the next provider is created
+  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider while _areSettingsApplied is false
   Timings _timings;
 
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
   std::size_t _nextDeviceIndex = 0;  // of the device to try next; wraps round at _pairedDevices.size()
-  std::string _userDeviceId;         // the first device that has sent data with _settings; others are not tried
+  std::string _userReceiverId;       // the first device that has sent data with _settings; no other device is tried
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // name and id that the provider has reported
   DataBuffer _validDataBuffer;

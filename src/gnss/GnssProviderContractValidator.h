@@ -1,5 +1,5 @@
 // Wraps a provider, so that it fulfils the contract of IGnssProvider: no result is reported twice, no callback is
-// called after StopListenDevice(), and no fix outside the Earth's coordinates is valid.
+// called after StopListenDevice(), and a fix outside the Earth's coordinates is invalid.
 #pragma once
 
 #include "CallbackGate.h"

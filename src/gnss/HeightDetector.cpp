@@ -24,8 +24,8 @@ RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
   return WaitForHeight(_lastHeight, _lastRequest->HeightTask, _timeoutSeconds, _log, _heightKind);
 }
 
-// True if the last request was for the same place. After a failure, this is true only for ten seconds: then the request
-// is repeated.
+// True if the last request was for a place less than 10 m away. If this request has failed, returns false after ten
+// seconds, so that the request is repeated.
 bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
   constexpr double THRESHOLD_METERS = 10;
   if (!_lastRequest || !location.Equals(_lastRequest->Location, THRESHOLD_METERS)) return false;
@@ -34,7 +34,7 @@ bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
 }
 
 void HeightDetector::StartRequest(const GeoCoordinate& location) {
-  const int requestNumber = _lastRequest ? _lastRequest->Number + 1 : 1;
+  const int requestNumber = _lastRequest ? _lastRequest->RequestNumber + 1 : 1;
   _lastRequest = std::make_shared<Request>(Request{location, _requestHeight(location), requestNumber});
   _lastRequest->HeightTask.ContinueWith([weakRequest = std::weak_ptr(_lastRequest), lastHeight = _lastHeight,
                                          requestNumber, log = _log,

@@ -1,5 +1,5 @@
-// Requests a height at the user's location, such as the geoid's, and caches the result. After 10 m, requests the height
-// again. Until the response arrives, the cached height is used.
+// Requests a height at a location, such as the geoid's height, and caches the result. Requests the height again if a
+// location is 10 m or more from the last one. Until the response arrives, the cached height is used.
 #pragma once
 
 #include <functional>
@@ -27,11 +27,11 @@ class HeightDetector {
   struct Request {
     GeoCoordinate Location;
     Task<float> HeightTask;
-    int Number;           // counted from 1
+    int RequestNumber;    // counted from 1
     double FailedAt = 0;  // monotonic seconds
   };
   struct Height {
-    int RequestNumber = 0;  // of the request that has returned Metres; 0 if there is none yet
+    int RequestNumber = 0;  // of the request that has returned Metres; 0 before the first result
     double Metres = 0;
   };
   bool CanReuseRequest(const GeoCoordinate& location) const;

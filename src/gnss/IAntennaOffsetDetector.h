@@ -8,16 +8,16 @@
 
 namespace plom {
 
-// userBearing is the user's heading, in degrees clockwise from north.
 class IAntennaOffsetDetector {
  public:
   virtual ~IAntennaOffsetDetector() = default;
   // offsetFromDevice leads from the phone to the antenna, in metres. For the user, x points right, y up and z forward.
   virtual void UpdateAntennaConfiguration(AntennaPlacement antennaPlacement, const Vector3& offsetFromDevice) = 0;
-  // Returns where the phone is if the antenna is at this location.
+  // Returns where the phone is if the antenna is at this location. userBearing is the user's heading, in degrees
+  // clockwise from north.
   virtual GeoCoordinate ApplyOffset(const GeoCoordinate& originalAntennaLocation, double userBearing) const = 0;
-  // Returns where the antenna is if the phone is at this location. Both are in metres. Here, userBearing is clockwise
-  // from the y axis, which need not point north.
+  // Returns where the antenna is if the phone is at this location. Both locations are in metres. userBearing is the
+  // user's heading, in degrees clockwise from the y axis, which may not point north.
   virtual Vector2d ApplyOffsetToTheDevice(const Vector2d& originalDeviceLocation, double userBearing) const = 0;
 };
 

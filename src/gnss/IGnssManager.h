@@ -30,7 +30,7 @@ class IGnssManager {
   virtual RoutineOf<GnssData> ReadGnssWithTimeout() = 0;
   // Takes effect with the next connection. If a source is connected already, its connection is closed within 7 s.
   virtual void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) = 0;
-  virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // name and id are "None" if there is none
+  virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // name and id are "None" if no device is connected
   virtual GnssMode GetGnssMode() const = 0;               // the mode in use; a requested mode may not be applied yet
 };
 
@@ -38,7 +38,7 @@ class ICompassManager {
  public:
   virtual ~ICompassManager() = default;
   virtual float GetCurrentCompassTrueHeading() = 0;  // degrees; switches the compass on
-  virtual std::optional<float> ReadCompass() = 0;    // the same heading; empty until the compass works
+  virtual std::optional<float> ReadCompass() = 0;    // true heading in degrees; empty until the compass works
 };
 
 }  // namespace plom

@@ -9,8 +9,8 @@ namespace {
 // How far phone and receiver have moved between two samples, without directions: the scene's heading may be wrong.
 struct Movement {
   Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
-      : PhoneDistance(
-            std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
+      : PhoneDistance(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
+                                 to.PhonePose.Position.z - from.PhonePose.Position.z)),
         ReceiverDistance(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
         MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
   // Minimum distance between phone and receiver, if both were together at the start.
@@ -44,11 +44,11 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
 
   // If the new fix is much more accurate than the step's first fix, restarts the step. Otherwise, the error of the
   // first fix would hide movements.
-  if (IsMuchMoreAccurate(newSample.Fix, _stepStart.Fix)) _stepStart = newSample;
-  const Movement stepMovement(_stepStart, newSample), totalMovement(_referenceSample, newSample);
-  const bool isNearUser = totalMovement.MinDistanceApart() <
-                          MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneDistance;
-  if (stepMovement.ReceiverDistance < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt))
+  if (IsMuchMoreAccurate(newSample.Fix, _stepStartSample.Fix)) _stepStartSample = newSample;
+  const Movement stepMovement(_stepStartSample, newSample), totalMovement(_referenceSample, newSample);
+  const bool canBeNearUser = totalMovement.MinDistanceApart() <
+                             MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneDistance;
+  if (stepMovement.ReceiverDistance < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
     RestartStepTime(newSample);
   if (stepMovement.ReceiverDistance > MIN_STEP + stepMovement.MaxError) {
     const bool movesWithUser = stepMovement.MinDistanceApart() <
@@ -56,8 +56,8 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
                                         std::max(stepMovement.PhoneDistance, stepMovement.ReceiverDistance) / 2);
     _drivenMetres =
         IsDriving(stepMovement.ReceiverDistance, newSample) ? _drivenMetres + stepMovement.ReceiverDistance : 0;
-    _stepStart = newSample;
-    if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
+    _stepStartSample = newSample;
+    if (movesWithUser && (canBeNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
     // If the receiver drives and the phone has hardly moved, the user sits in the same vehicle. Then this drive is
     // ignored.
     if (_drivenMetres > 0 && totalMovement.PhoneDistance < MAX_CARRIED_METRES)
@@ -67,7 +67,7 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
     if (_referenceState == State::WithUser && std::max(totalMovement.PhoneDistance, totalMovement.ReceiverDistance) <
                                                   RETURN_TOLERANCE + totalMovement.MaxError)
       _state = State::WithUser;
-  } else if (!isNearUser) {
+  } else if (!canBeNearUser) {
     _state = State::Left;
   } else if (IsMuchMoreAccurate(newSample.Fix, _referenceSample.Fix)) {
     SetReferenceAndState(newSample, _state);  // from now on, measures movements from this more accurate fix
@@ -77,9 +77,9 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
   }
 }
 
-// Sets the start time of the receiver's next step to now. Called while the receiver stands still.
+// Called while the receiver stands still: its next step starts now, and a drive has ended.
 void LeftReceiverDetector::RestartStepTime(const Sample& newSample) {
-  _stepStart.Fix.MeasuredAt = newSample.Fix.MeasuredAt;
+  _stepStartSample.Fix.MeasuredAt = newSample.Fix.MeasuredAt;
   _drivenMetres = 0;
 }
 
@@ -88,11 +88,11 @@ void LeftReceiverDetector::RestartStepTime(const Sample& newSample) {
 bool LeftReceiverDetector::IsDriving(double stepMetres, const Sample& newSample) const {
   constexpr double MAX_WALKING_SPEED = 2.5;  // metres per second
   return _drivenMetres > MAX_CARRIED_METRES ||
-         stepMetres > MAX_WALKING_SPEED * (newSample.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt);
+         stepMetres > MAX_WALKING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt);
 }
 
 void LeftReceiverDetector::SetReferenceAndState(const Sample& newSample, State state) {
-  _referenceSample = _stepStart = newSample;
+  _referenceSample = _stepStartSample = newSample;
   _state = _referenceState = state;
 }
 

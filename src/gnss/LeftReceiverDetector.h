@@ -2,10 +2,11 @@
 // - If the receiver stands still while the phone moves away, the receiver was left behind.
 // - If the receiver moves away at walking speed without the phone, a colleague has taken it. This also counts as left.
 // - If the receiver drives away while the phone does not move, the user sits in the same vehicle.
-// - If the receiver is farther away than its connection reaches, the user must have come along.
-// A left receiver is with the user again when both are back where they were last together. The same applies after both
-// have moved a step together, unless they are known to be far apart.
-// If tracking was interrupted while the user had the receiver, the state is unknown until both move together or apart.
+// - If the receiver has moved farther than its connection reaches, the user must have come along.
+// A left receiver is with the user again when phone and receiver are back where they were last together. The same
+// applies after they have moved a step together, unless they are known to be far apart.
+// If tracking was interrupted while the user had the receiver, the state is unknown until phone and receiver move
+// together or apart.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -22,7 +23,7 @@ class LeftReceiverDetector {
 
   struct Sample {
     GnssData Fix;
-    PositionAndRotationValue Phone;  // the phone's pose when the fix was measured
+    PositionAndRotationValue PhonePose;  // when the fix was measured
   };
 
   void CheckLinkRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
@@ -46,11 +47,12 @@ class LeftReceiverDetector {
   void RestartAfterTrackingLoss(const Sample& newSample);
 
   State _state = State::WithUser;
-  // The receiver's last position with the user. After an interruption of tracking, the receiver's first position.
+  // Centre of the area that the receiver's connection reaches: the receiver's last position with the user. After an
+  // interruption of tracking, the receiver's first position.
   GeoCoordinate _linkRangeCentre;
-  Sample _referenceSample;                 // start of the current movement, which may have several steps
+  Sample _referenceSample;                 // the detector measures from here how far phone and receiver have moved
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
-  Sample _stepStart;                       // start of the receiver's current step
+  Sample _stepStartSample;                 // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle
   double _trackedSince = -1;
 };

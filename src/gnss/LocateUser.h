@@ -11,20 +11,20 @@ enum class LocationSource : std::uint8_t { None, Scene, Gnss };
 PLOM_DESCRIBE_ENUM(LocationSource, None, Scene, Gnss)
 
 struct LocationEstimate {
-  GeoCoordinate Position;  // with the source Gnss, it has an altitude only if the fix has one
+  GeoCoordinate Position;  // without an altitude if the source is Gnss and the fix has none
   LocationSource Source = LocationSource::None;
   GnssData Fix;  // the fix that was used; invalid unless the source is Gnss
 };
 
 // Returns the best estimate of the user's position:
-// - the scene's position, if it is reliable
-// - otherwise the position by GNSS, if it clearly contradicts the scene's position
-// - otherwise the scene's position, with the source None
-// If the scene's position has never been reliable, returns the result of LocateByGnss().
+// - the user's position in the scene, if the scene is reliable
+// - otherwise the position by GNSS, if it is clearly far from the position in the scene
+// - otherwise the position in the scene, with the source None
+// If the position in the scene has never been reliable, returns the result of LocateByGnss().
 LocationEstimate LocateUser();
-// Returns the position by GNSS, even if the scene's position is better. The source is None in two cases:
+// Returns the position by GNSS, even if the position in the scene is better. The source is None in two cases:
 // - There is no valid fix. Then the place is the company's default location.
-// - The receiver may not be with the user, so the phone's position is unknown. Then the place is the receiver's.
+// - The receiver is probably not with the user, so the phone's position is unknown. Then the place is the receiver's.
 LocationEstimate LocateByGnss();
 
 // Returns the scene's heading if it is reliable, otherwise the compass heading, in degrees clockwise from north. If the

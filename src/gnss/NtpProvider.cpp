@@ -19,15 +19,15 @@ constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
 // Two responses of the server agree if their offsets differ by less than this.
 constexpr Duration MAX_OFFSET_DIFFERENCE = std::chrono::milliseconds(500);
 
-// Returns how much UtcMinusMonotonic() has changed since it returned clockOffset. Ignores small corrections by the
-// system.
-Duration ClockChangeSince(Duration clockOffset) {
+// Returns how much UtcMinusMonotonic() has changed since it returned this earlier offset. Ignores small corrections by
+// the system.
+Duration ClockChangeSince(Duration earlierClockOffset) {
   constexpr Duration MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
-  const Duration clockChange = UtcMinusMonotonic() - clockOffset;
+  const Duration clockChange = UtcMinusMonotonic() - earlierClockOffset;
   return std::chrono::abs(clockChange) > MIN_CLOCK_CHANGE ? clockChange : Duration(0);
 }
 
-bool HasClockChangedSince(Duration clockOffset) { return ClockChangeSince(clockOffset).count() != 0; }
+bool HasClockChangedSince(Duration earlierClockOffset) { return ClockChangeSince(earlierClockOffset).count() != 0; }
 
 }  // namespace
 
@@ -73,15 +73,15 @@ void NtpProvider::OnPause(bool isPaused) {
 Routine NtpProvider::MeasureClockOffset() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
-    const Duration clockOffset = UtcMinusMonotonic();
+    const Duration offsetAtQuery = UtcMinusMonotonic();
     const auto query = RunJob([host = settings.NetworkTimeHost, port = settings.NetworkTimePort] {
       return QueryClockOffset(host, static_cast<std::uint16_t>(port));
     });
     co_yield query;
-    if (HasClockChangedSince(clockOffset)) continue;  // the response is wrong if the clock was set during the query
+    if (HasClockChangedSince(offsetAtQuery)) continue;  // the response is wrong if the clock was set during the query
     _nextQueryAt = CurrentClock().MonotonicSeconds() + HandleResponse(*query);
-    const Until untilNextQuery{[this, clockOffset] {
-      return CurrentClock().MonotonicSeconds() >= _nextQueryAt || HasClockChangedSince(clockOffset);
+    const Until untilNextQuery{[this, offsetAtQuery] {
+      return CurrentClock().MonotonicSeconds() >= _nextQueryAt || HasClockChangedSince(offsetAtQuery);
     }};
     co_yield untilNextQuery;
   }
@@ -101,12 +101,12 @@ int NtpProvider::HandleResponse(const Job<Duration>& query) {
     const auto lastRejectedOffset =
         std::exchange(_rejectedOffset, isOffsetExpected ? std::nullopt : std::optional(steadyOffset));
     if (isOffsetExpected) {
-      AddToAverageShift(steadyOffset);
+      AcceptServerOffset(steadyOffset);
     } else if (lastRejectedOffset && agreesWithResponse(*lastRejectedOffset)) {
       _rejectedOffset.reset();
       _serverOffsets.clear();
-      AddToAverageShift(*lastRejectedOffset);
-      AddToAverageShift(steadyOffset);
+      AcceptServerOffset(*lastRejectedOffset);
+      AcceptServerOffset(steadyOffset);
     } else {
       nextQueryDelay = lastRejectedOffset ? NEXT_RECHECK_SECONDS : FIRST_RECHECK_SECONDS;
     }
@@ -132,7 +132,7 @@ void NtpProvider::OnFix(const GnssData& fix) {
       Milliseconds(minFixAge > MAX_USUAL_FIX_AGE ? std::llround((USUAL_FIX_AGE - minFixAge) * 1000) : 0);
 }
 
-void NtpProvider::AddToAverageShift(Duration offset) {
+void NtpProvider::AcceptServerOffset(Duration offset) {
   constexpr std::size_t MAX_OFFSET_COUNT = 10;
   _serverOffsets.push_back(offset);
   if (_serverOffsets.size() > MAX_OFFSET_COUNT) _serverOffsets.pop_front();

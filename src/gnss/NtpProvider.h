@@ -39,20 +39,20 @@ class NtpProvider : public Component, public INtpProvider {
 
   Routine MeasureClockOffset();
   int HandleResponse(const Job<Duration>& query);  // returns the seconds until the next query
-  void AddToAverageShift(Duration offset);
+  void AcceptServerOffset(Duration offset);
   int GetDelaySeconds() const;
-  // Converts a time of the phone's clock to the steady clock: the phone's clock as it would be if nobody had set it
-  // while the application ran.
+  // Converts a time of the phone's clock to the steady clock: this clock ignores changes of the phone's clock while the
+  // application runs.
   UtcTime ToSteadyTime(UtcTime date) const;
 
   const LogPtr _log;
   double _nextQueryAt = 0;         // monotonic seconds
-  Duration _referenceClockOffset;  // UtcMinusMonotonic() of the steady clock
+  Duration _referenceClockOffset;  // the steady clock minus the monotonic clock
   std::optional<Duration> _clockOffsetAtPause;
-  std::deque<Duration> _serverOffsets;  // the last ten accepted offsets of the steady clock
+  std::deque<Duration> _serverOffsets;  // the server's time minus the steady clock, in the last ten accepted responses
   Milliseconds _averageTimeShift{0};
   std::optional<Duration> _rejectedOffset;         // of the last response, if its offset was not accepted
-  bool _isAverageShiftUncertain = false;           // after the clock has changed in a pause
+  bool _isAverageShiftUncertain = false;           // true after the clock has changed in a pause
   std::deque<std::pair<double, double>> _fixAges;  // of the last minute: monotonic time of arrival, age in seconds
   Milliseconds _timeShiftFromFixes{0};             // correction by fixes, while no response is reliable
 };

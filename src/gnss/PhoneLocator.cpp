@@ -35,8 +35,8 @@ GeoCoordinate PhoneLocator::LocatePhoneFromSample(const LeftReceiverDetector::Sa
   const SceneObject& camera = MainCamera();
   const double northHeadingInWorld = camera.Heading() - userBearing;
   const Vector3 movementSinceFix = FromEuler({0, -northHeadingInWorld, 0}) *
-                                   (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.Phone.Position);
-  return _antennaOffsetDetector->ApplyOffset(antennaLocation, sample.Phone.Heading - northHeadingInWorld) +
+                                   (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.PhonePose.Position);
+  return _antennaOffsetDetector->ApplyOffset(antennaLocation, sample.PhonePose.Heading - northHeadingInWorld) +
          GpsUtils::ConvertMetersToGeodetic(movementSinceFix.z, movementSinceFix.x, movementSinceFix.y,
                                            antennaLocation.Latitude);
 }
@@ -70,20 +70,21 @@ double PhoneLocator::PathKnownSince() const {
 }
 
 double PhoneLocator::MaxPhoneMovementInLast(double seconds) const {
-  constexpr double STEP_SECONDS = 0.1;
+  constexpr double SAMPLE_INTERVAL_SECONDS = 0.1;
   if (!_timeMachine) return 0;
   const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   const UtcTime now = _ntpProvider->GetNetworkTime();
   double maxDistance = 0;
-  for (double secondsAgo = STEP_SECONDS; secondsAgo <= seconds; secondsAgo += STEP_SECONDS)
+  for (double secondsAgo = SAMPLE_INTERVAL_SECONDS; secondsAgo <= seconds; secondsAgo += SAMPLE_INTERVAL_SECONDS)
     if (const auto pastPose = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -secondsAgo)))
       maxDistance = std::max<double>(
           maxDistance, std::hypot(phonePosition.x - pastPose->Position.x, phonePosition.z - pastPose->Position.z));
   return maxDistance;
 }
 
-// Adds two distances: the path in the last 3 s, because a fix without a timestamp may be that late, and the path since
-// the fix was new, because the phone may repeat its last fix, for example below a bridge.
+// Adds two distances that the phone has moved:
+// - in the last 3 s, because a fix without a timestamp may arrive 3 s late
+// - since the fix first arrived, because the phone may repeat its last fix, for example below a bridge
 double PhoneLocator::MaxUserMovementSince(const GnssData& fix) const {
   constexpr double MAX_FIX_DELAY = 3;      // seconds
   constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
@@ -164,8 +165,8 @@ const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
                                         : _leftReceiverDetector.LastSampleWithUser(trackingWatch.TrackedSince());
 }
 
-// Restarts the detection if another receiver has connected, because it may be in another place. The same receiver is
-// expected to be where it was before the connection was lost, or before the mode was Internal.
+// Restarts the detection if another receiver has connected, because it may be in another place. If the same receiver
+// connects again, the detection continues: the receiver should still be where it was when the connection ended.
 void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
   if (status == GnssStatus::Disconnected || !UsesExternalReceiver()) return;
   const std::string receiverId = _gnssManager->GetConnectedDevice().Id;
@@ -174,8 +175,8 @@ void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
   LatestComparison().IsFinished = false;
 }
 
-// Passes only recent fixes to the detector's Update(). If a source repeats an old fix, the receiver would seem to stand
-// still.
+// Passes only recent fixes to the detector's Update(). Otherwise, the receiver would seem to stand still while its
+// source repeats an old fix.
 void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
   constexpr double MAX_FIX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;

@@ -22,12 +22,13 @@ class PhoneLocator : public Component {
   // Returns the phone's current position: the fix, minus the antenna's offset, plus the path since the fix was
   // measured. The path is added only if the fix has a timestamp and the phone's pose at that time is stored. If the
   // receiver was left behind, uses the last fix that was measured beside the user instead, if there is one.
-  // userBearing: the user's current heading, which gives the direction of north in the world. Code that moves or checks
-  // the scene passes the heading in the scene.
+  // userBearing: the user's current heading, in degrees clockwise from north. This heading gives the directions of the
+  // path and of the antenna's offset. Code that moves or checks the scene passes the user's heading in the scene.
   GeoCoordinate LocatePhone(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // Like LocatePhone(), but assumes that the receiver is with the user.
   GeoCoordinate LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const;
-  // Returns the antenna's current position. Assumes that the antenna has moved and turned with the phone since the fix.
+  // Returns the antenna's current position. Assumes that the antenna has moved and turned with the phone since the fix
+  // was measured. If the phone's pose at that time is not stored, returns the position of the fix.
   GeoCoordinate LocateAntenna(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // Returns the maximum horizontal distance between the phone's current position and its positions in the last seconds,
   // in metres. Ignores times at which the position is unknown.
@@ -40,10 +41,11 @@ class PhoneLocator : public Component {
   double PathKnownSince() const;
   // True if the receiver is not with the user, for example because it is in the van.
   bool IsReceiverLeftBehind() const;
-  // Call this when the user's position has become reliable. Compares it with the receiver's position. If they are far
-  // apart, and it is unknown if the user has the receiver, MustIgnoreReceiver() returns true.
+  // Call this when the user's position has become reliable. Compares it with the receiver's position. If the two
+  // positions are far apart, and it is unknown if the user has the receiver, MustIgnoreReceiver() returns true.
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
-  // Repeats the comparison if there was no valid fix yet, or if another receiver has connected.
+  // Call this regularly. Repeats the comparison of OnLocationConfirmed() if the receiver had no valid fix then, or if
+  // another receiver has connected since.
   void CompareReceiverWith(const GeoCoordinate& userPosition);
   // Like OnLocationConfirmed(), for a position that the user is still choosing on the map.
   void OnLocationPreviewed(const GeoCoordinate& userPosition);
@@ -60,8 +62,8 @@ class PhoneLocator : public Component {
   // Result of comparing the receiver's position with the user's.
   struct ReceiverComparison {
     bool IsFinished = false;  // false until the receiver has a valid fix
-    // The receiver's position if it is far from the user, otherwise empty. Until IsFinished is true, this is the result
-    // of the comparison before.
+    // The receiver's position if it is far from the user, otherwise empty. While IsFinished is false, this is still the
+    // result of the previous comparison.
     std::optional<GeoCoordinate> FarReceiverPosition;
   };
   ReceiverComparison& LatestComparison() { return _previewComparison ? *_previewComparison : _confirmedComparison; }
@@ -78,8 +80,8 @@ class PhoneLocator : public Component {
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _lastFixPosition;      // ignores fixes that only repeat the last position
-  Vector3 _phonePositionAtLastFix{0};  // PositionWithoutJumps() when _lastFixPosition arrived
+  GeoCoordinate _lastFixPosition;
+  Vector3 _phonePositionAtLastFix{0};  // PositionWithoutJumps() when _lastFixPosition first arrived
   LeftReceiverDetector _leftReceiverDetector;
   std::string _receiverId;
   ReceiverComparison _confirmedComparison;

@@ -57,7 +57,7 @@ void PositionAccuracyManager::MarkSceneUncertain() {
 }
 
 void PositionAccuracyManager::MarkPositionReliable() {
-  _isPositionKnown = true;
+  _wasPositionEverReliable = true;
   _isPositionUncertain = false;
   _metresWalkedWithoutFix = 0;
   _stepStartPosition.reset();
@@ -65,7 +65,7 @@ void PositionAccuracyManager::MarkPositionReliable() {
 }
 
 void PositionAccuracyManager::MarkHeadingReliable() {
-  _isHeadingSet = true;
+  _wasHeadingEverReliable = true;
   _isHeadingUncertain = false;
 }
 
@@ -78,8 +78,8 @@ bool PositionAccuracyManager::IsSceneUncertain() const {
   return _isPositionUncertain || _isHeadingUncertain || HasSceneDrifted() || HasLostTracking();
 }
 
-bool PositionAccuracyManager::IsHeadingKnown() const {
-  return _isHeadingSet && !_isHeadingUncertain && !HasSceneDrifted() && !HasLostTracking();
+bool PositionAccuracyManager::IsHeadingReliable() const {
+  return _wasHeadingEverReliable && !_isHeadingUncertain && !HasSceneDrifted() && !HasLostTracking();
 }
 
 bool PositionAccuracyManager::HasLostTracking() const {
@@ -111,7 +111,7 @@ void PositionAccuracyManager::OnNewFix(const GnssData& fix) {
 
 void PositionAccuracyManager::MeasureDistanceWithoutFix() {
   constexpr double MIN_WALKED_STEP = 2;  // metres; ignores movements of the hand
-  if (_isPositionKnown && !_isPositionUncertain && !HasSceneDrifted())
+  if (_wasPositionEverReliable && !_isPositionUncertain && !HasSceneDrifted())
     _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
   // In the mode ExternalOnly, the scene stays at the receiver. So if the receiver was left behind, the user's position
   // in the scene is uncertain.
@@ -148,7 +148,8 @@ void PositionAccuracyManager::AccuracyProcessing() {
   // A fix that matches the scene confirms the scene's position. Exceptions:
   // - The fix was measured before the last interruption of tracking.
   // - The scene's position has never been reliable. Then calibration may have placed the scene by this fix.
-  if (rating == AccuracyState::NormalAccuracy && _isPositionKnown && fix.MeasuredAt > _trackingWatch->TrackedSince())
+  if (rating == AccuracyState::NormalAccuracy && _wasPositionEverReliable &&
+      fix.MeasuredAt > _trackingWatch->TrackedSince())
     MarkPositionReliable();
   const bool isRatingConclusive = rating == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
   _stateQueue.push_back(isRatingConclusive ? rating : AccuracyState::Undetectable);
@@ -160,9 +161,9 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_stateQueue.empty()) _stateQueue.pop_front();  // a listener may have cleared the queue
 }
 
-// Deletes the last ratings, as they may be wrong: the receiver may have been left some seconds ago, or the user may
-// have corrected the position since. Also resets the state. But if the scene had drifted before, and the last fix
-// beside the user still shows the drift, the state stays ErrorAccuracy.
+// Deletes the last ratings, because they may be wrong: perhaps the receiver was left behind some seconds ago, or the
+// user has corrected the position since. Also resets the state, unless the scene has drifted and the last fix beside
+// the user still shows this drift.
 void PositionAccuracyManager::DiscardRatings(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
   if (!_phoneLocator->MustIgnoreReceiver() && HasSceneDrifted() &&
@@ -184,11 +185,11 @@ void PositionAccuracyManager::UpdateState() {
   }
   _log->LogTraceFormat("Ratio table {0}.", Join(ratioTexts, ","));
 
-  const auto mostFrequent = std::max_element(stateRatios.begin(), stateRatios.end());
-  const auto mostFrequentState = static_cast<AccuracyState>(mostFrequent - stateRatios.begin());
+  const auto highestRatio = std::max_element(stateRatios.begin(), stateRatios.end());
+  const auto mostFrequentState = static_cast<AccuracyState>(highestRatio - stateRatios.begin());
   if (mostFrequentState == _currentState)
     _log->LogTraceFormat("State is the same {0}.", mostFrequentState);
-  else if (*mostFrequent > stateRatios[static_cast<std::size_t>(_currentState)] + THRESHOLD)
+  else if (*highestRatio > stateRatios[static_cast<std::size_t>(_currentState)] + THRESHOLD)
     SetPositionState(mostFrequentState);
 }
 

@@ -17,8 +17,8 @@ PLOM_DESCRIBE_ENUM(AccuracyState, Undetectable, NormalAccuracy, WarningAccuracy,
 
 using PositionStateChangedEvent = Event<AccuracyState>;
 
-// Rates the accuracy once a second. The state changes only if another state was clearly more frequent in the last ten
-// ratings.
+// Rates the accuracy once a second. A single rating does not change the state: another state must be clearly more
+// frequent in the last ten ratings.
 class PositionAccuracyManager : public Component {
  public:
   PositionAccuracyManager();
@@ -31,11 +31,10 @@ class PositionAccuracyManager : public Component {
   void StopAccuracyDetection();
   void SetPositionState(AccuracyState newAccuracyState);
 
-  // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
-  // position. As long as the heading is uncertain, fixes near the scene's position do not lead to NormalAccuracy.
-  bool WasPositionEverReliable() const {
-    return _isPositionKnown;
-  }  // true if the scene's position has ever been reliable
+  bool WasPositionEverReliable() const { return _wasPositionEverReliable; }
+  // Call this if the scene's position and heading may be wrong, for example because tracking has a new origin. Fixes
+  // correct only the position. So until the heading is reliable, fixes that match the scene do not lead to
+  // NormalAccuracy.
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -45,7 +44,7 @@ class PositionAccuracyManager : public Component {
   bool IsHeadingUncertain() const { return _isHeadingUncertain; }
   // True if the scene's heading was set and is still reliable. False after a new origin or a drift, and while tracking
   // is lost.
-  bool IsHeadingKnown() const;
+  bool IsHeadingReliable() const;
   // True if the position or heading is uncertain, if the scene has drifted, or if tracking is lost.
   bool IsSceneUncertain() const;
   // True if the scene is clearly in the wrong place, and no receiver corrects it.
@@ -59,9 +58,9 @@ class PositionAccuracyManager : public Component {
   bool HasLostTracking() const;
   bool UsesInternalReceiver() const;  // the phone's own; its fixes are rated only as ErrorAccuracy or Undetectable
   void OnNewFix(const GnssData& fix);
-  void MeasureDistanceWithoutFix();
+  void MeasureDistanceWithoutFix();  // called once a second. Also compares the positions of receiver and user
   void AccuracyProcessing();
-  void DiscardRatings(const CompanyViewModel& company);  // called while the receiver may not be with the user
+  void DiscardRatings(const CompanyViewModel& company);  // called while the receiver is probably not with the user
   void UpdateState();
   AccuracyState RateFix(const GnssData& gnssData, const CompanyViewModel& company) const;
 
@@ -72,8 +71,8 @@ class PositionAccuracyManager : public Component {
   Ref<TrackingWatch> _trackingWatch;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;  // the last ratings
-  bool _isPositionKnown = false, _isPositionUncertain = false;
-  bool _isHeadingSet = false, _isHeadingUncertain = false;
+  bool _wasPositionEverReliable = false, _isPositionUncertain = false;
+  bool _wasHeadingEverReliable = false, _isHeadingUncertain = false;
   std::optional<GeoCoordinate> _stepStartPosition;  // start of the user's current step
   double _metresWalkedWithoutFix = 0;               // walked since the last fix or reliable position
 };

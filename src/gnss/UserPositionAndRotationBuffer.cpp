@@ -40,20 +40,20 @@ void UserPositionAndRotationBuffer::TakeSample() {
   if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsTracking())
     _positionBuffer.clear();
   if (!_trackingWatch->IsTracking()) return;
-  AdjustTimes();
+  AdjustSampleTimes();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
 
 // If the network time was corrected, corrects the times of the stored samples, too. After a pause, a correction means
 // that the phone has slept or that its clock was set. Then deletes the samples, because their times are unknown.
-void UserPositionAndRotationBuffer::AdjustTimes() {
+void UserPositionAndRotationBuffer::AdjustSampleTimes() {
   constexpr auto MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
   const UtcTime timeAtMonotonicZero = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
-  const auto timeCorrection = timeAtMonotonicZero - std::exchange(_timeAtMonotonicZero, timeAtMonotonicZero);
+  const auto networkTimeChange = timeAtMonotonicZero - std::exchange(_timeAtMonotonicZero, timeAtMonotonicZero);
   const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(timeCorrection) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
-  for (PoseSample& sample : _positionBuffer) sample.first += timeCorrection;
+  if (hasPaused && std::chrono::abs(networkTimeChange) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
+  for (PoseSample& sample : _positionBuffer) sample.first += networkTimeChange;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Stores the poses that the camera had in the last 15 seconds.
+// Stores the camera's poses of the last 15 seconds. Deletes them when tracking is interrupted.
 #pragma once
 
 #include <deque>
@@ -36,7 +36,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
 
  private:
   void TakeSample();
-  void AdjustTimes();
+  void AdjustSampleTimes();
 
   struct SamplingHost : Component {  // runs the timer that takes the samples
     void OnPause(bool) override { HasPaused = true; }

@@ -62,7 +62,7 @@ struct Options {
   bool UsesVirtualClock = false;
   bool WritesLog = false;
   std::uint16_t OwnRelayPort = 0, SourceRelayPort = 0;
-  double FixDelaySeconds = 0, SecondsBetweenCuts = 0;  // 0: fixes are not delayed, connections are not cut
+  double FixDelaySeconds = 0, SecondsBetweenDisconnects = 0;  // 0: no delay, no disconnects
   std::string ServerUrl;
   std::vector<std::string> Sources;
 };
@@ -98,7 +98,7 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
     else if (option == "--delay")
       options.FixDelaySeconds = readSeconds();
     else if (option == "--cut")
-      options.SecondsBetweenCuts = readSeconds();
+      options.SecondsBetweenDisconnects = readSeconds();
     else if (option == "--relay")
       options.SourceRelayPort = readPort();
     else if (option == "--server")
@@ -185,8 +185,8 @@ class RelaySimulation {
   explicit RelaySimulation(const Options& options)
       : _relayPeer(options.OwnRelayPort),
         _fixDelaySeconds(options.FixDelaySeconds),
-        _secondsBetweenCuts(options.SecondsBetweenCuts),
-        _nextCutAt(CurrentClock().MonotonicSeconds() + _secondsBetweenCuts) {}
+        _secondsBetweenDisconnects(options.SecondsBetweenDisconnects),
+        _nextDisconnectAt(CurrentClock().MonotonicSeconds() + _secondsBetweenDisconnects) {}
 
   void Add(const GnssData& fix) {
     _delayedMessages.emplace_back(CurrentClock().MonotonicSeconds() + _fixDelaySeconds, WriteGnssMessage(fix));
@@ -196,21 +196,21 @@ class RelaySimulation {
     while (!_delayedMessages.empty() && _delayedMessages.front().first <= now) {
       const std::string message = std::move(_delayedMessages.front().second);
       _delayedMessages.pop_front();
-      if (_secondsBetweenCuts <= 0 || now < _nextCutAt) {
+      if (_secondsBetweenDisconnects <= 0 || now < _nextDisconnectAt) {
         _relayPeer.SendToConsumers(message);
         continue;
       }
       const std::string frame = SerializeMessage(DataContent{message});
       _relayPeer.SendRaw(frame.substr(0, frame.size() / 2));
       _relayPeer.CloseConnections();
-      _nextCutAt = now + _secondsBetweenCuts;
+      _nextDisconnectAt = now + _secondsBetweenDisconnects;
     }
   }
 
  private:
   RelayPeer _relayPeer;
-  const double _fixDelaySeconds, _secondsBetweenCuts;
-  double _nextCutAt;
+  const double _fixDelaySeconds, _secondsBetweenDisconnects;
+  double _nextDisconnectAt;
   std::deque<std::pair<double, std::string>> _delayedMessages;  // each with its time to send, in monotonic seconds
 };
 
@@ -232,7 +232,7 @@ void MoveStubToPhone(GnssProviderStub& stub, const SimulatedWalk& walk) {
   stub.OrthometricAltitude = phoneLocation.Altitude - *stub.GeoidHeight;
 }
 
-void AddStub(SceneObject& services, INtpProvider* ntpProvider) {
+void AddStubProvider(SceneObject& services, INtpProvider* ntpProvider) {
   auto& stub = services.Add<GnssProviderStub>();
   stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), ntpProvider);
   stub.FixMode = GnssProviderStub::Mode::Explicit;
@@ -275,7 +275,7 @@ void Run(const Options& options) {
   services->Add<ExecutionContext>();
   auto& ntpProvider = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
-  AddStub(*services, &ntpProvider);
+  AddStubProvider(*services, &ntpProvider);
   const auto factory = std::make_shared<AllProvidersFactory>(
       std::make_shared<MainGnssProviderFactory>(
           std::make_shared<FixedUndulationDetector>(), &deepLinkEvent,
@@ -317,7 +317,7 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // keeps the order of output and log, in a pipe, too
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // writes each line at once, to keep the order of output and log
   int exitCode = 0;
   try {
     const std::vector<std::string> optionTexts(arguments + 1, arguments + argumentCount);

@@ -16,11 +16,11 @@ constexpr std::string_view GPS_PROVIDER = "gps";
 }  // namespace
 
 AndroidLocationGnssProvider::AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,
-                                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                         std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                                          Component* host)
     : PollingGnssProvider(host, LogManager::GetLogger<AndroidLocationGnssProvider>()),
       _locationManager(std::move(locationManager)),
-      _detector(std::move(detector)) {
+      _detector(std::move(undulationDetector)) {
   ThrowIfEmpty(_detector, "detector");
   if (!_locationManager) throw std::runtime_error("Location manager is null");
 }

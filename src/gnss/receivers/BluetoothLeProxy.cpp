@@ -9,7 +9,7 @@ namespace {
 
 template <class Action, class... Arguments>
 void CallIfSet(const Action& action, const Arguments&... arguments) {
-  const Action actionCopy = action;  // the call may replace the original
+  const Action actionCopy = action;  // the call may replace the stored action
   if (actionCopy) actionCopy(arguments...);
 }
 
@@ -79,30 +79,30 @@ void BluetoothDeviceScript::HandleDeInitialized() {
 // Calls the callback for the message's keyword. Further parts follow the keyword, separated by "~". Messages with too
 // few parts are ignored.
 void BluetoothDeviceScript::OnBluetoothMessage(const std::string& message) {
-  const std::vector<std::string> parts = Split(message, '~');
+  const std::vector<std::string> messageParts = Split(message, '~');
   if (const auto& plugin = CurrentPositioning().Bluetooth)
-    for (std::size_t i = 0; i < parts.size(); ++i) plugin->Log(Format("Part: {0} - {1}", i, parts[i]));
+    for (std::size_t i = 0; i < messageParts.size(); ++i) plugin->Log(Format("Part: {0} - {1}", i, messageParts[i]));
 
   const auto hasKeywordAndParts = [&](std::string_view keyword, std::size_t partCount) {
-    return message.starts_with(keyword) && parts.size() > partCount;
+    return message.starts_with(keyword) && messageParts.size() > partCount;
   };
   if (hasKeywordAndParts("NMEABluetoothData", 1)) {
-    CallIfSet(NmeaMessageAction, parts[1]);
+    CallIfSet(NmeaMessageAction, messageParts[1]);
   } else if (hasKeywordAndParts("ConnectionFailed", 1)) {
-    CallIfSet(ConnectionFailedAction, parts[1]);
+    CallIfSet(ConnectionFailedAction, messageParts[1]);
   } else if (hasKeywordAndParts("ConnectionSuccess", 2)) {
-    CallIfSet(ConnectionSuccessAction, parts[1], parts[2]);
+    CallIfSet(ConnectionSuccessAction, messageParts[1], messageParts[2]);
   } else if (hasKeywordAndParts("Initialized", 0)) {
     CallIfSet(InitializedAction);
   } else if (hasKeywordAndParts("DeInitialized", 0)) {
     HandleDeInitialized();
   } else if (hasKeywordAndParts("Error", 0)) {
-    CallIfSet(ErrorAction, parts.size() > 1 ? parts[1] : std::string());
+    CallIfSet(ErrorAction, messageParts.size() > 1 ? messageParts[1] : std::string());
   } else if (hasKeywordAndParts("DiscoveredPeripheral", 2)) {
-    const auto discoveredAddress = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), parts[1]);
+    const auto discoveredAddress = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), messageParts[1]);
     if (discoveredAddress != DiscoveredAddresses.end()) return;
-    DiscoveredAddresses.push_back(parts[1]);
-    CallIfSet(DiscoveredPeripheralAction, parts[1], parts[2]);
+    DiscoveredAddresses.push_back(messageParts[1]);
+    CallIfSet(DiscoveredPeripheralAction, messageParts[1], messageParts[2]);
   }
 }
 

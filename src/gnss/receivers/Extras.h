@@ -12,8 +12,8 @@
 
 namespace plom {
 
-// Keys are case-insensitive. An empty value is read as 0. A value that cannot be converted is logged, and the default
-// value is returned.
+// Keys are case-insensitive. An empty number is read as 0. If a number cannot be converted, the value is logged, and
+// the default value is returned.
 class Extras {
  public:
   Extras(const std::vector<std::pair<std::string, std::string>>& data, LogPtr log);

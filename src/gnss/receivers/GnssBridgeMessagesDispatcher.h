@@ -1,4 +1,4 @@
-// Messages about a receiver on another device, which a relay shares.
+// Messages that a relay forwards from another device, which shares its receiver.
 #pragma once
 
 #include "ApplicationOptionsManager.h"

@@ -48,11 +48,11 @@ std::optional<double> AltitudeOf(const PositionSolution& solution, double undula
 
 }  // namespace
 
-GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
+GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host,
                                        StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
                                        INtpProvider* networkTime)
     : _log(LogManager::GetLogger<GnssDirectProvider>()),
-      _detector(std::move(detector)),
+      _detector(std::move(undulationDetector)),
       _host(host),
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
       _nativeProxy(std::move(nativeProxy)),
@@ -134,12 +134,12 @@ void GnssDirectProvider::StopListenDevice() {
 }
 
 Routine GnssDirectProvider::DeliverFix(PositionSolution solution, std::string rawSolution,
-                                       std::shared_ptr<IGeoidUndulationDetector> detector,
+                                       std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                        std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback) {
   GnssData fix;
   try {
     RoutineOf<GnssData> fixRoutine =
-        ConvertToFix(std::move(solution), std::move(rawSolution), std::move(detector), fixTime);
+        ConvertToFix(std::move(solution), std::move(rawSolution), std::move(undulationDetector), fixTime);
     while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
     fix = ResultOf(fixRoutine);
   } catch (const std::exception& error) {
@@ -149,12 +149,12 @@ Routine GnssDirectProvider::DeliverFix(PositionSolution solution, std::string ra
 }
 
 RoutineOf<GnssData> GnssDirectProvider::ConvertToFix(PositionSolution solution, std::string rawSolution,
-                                                     std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                     std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                                      std::optional<Duration> fixTime) {
   const Position3D& position = solution.Position;
   const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
   const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
-  RoutineOf<double> undulationRoutine = detector->DetectUndulation({latitude, longitude});
+  RoutineOf<double> undulationRoutine = undulationDetector->DetectUndulation({latitude, longitude});
   while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
   const auto undulation = ResultOf(undulationRoutine);
 

@@ -12,7 +12,7 @@ namespace plom {
 class GnssDirectProvider : public IGnssProvider {
  public:
   // While the provider listens to a device, deep links from deepLinkTriggeredEvent are passed on to nativeProxy.
-  GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
+  GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host,
                      StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
                      INtpProvider* networkTime);
   ~GnssDirectProvider() override;
@@ -25,12 +25,12 @@ class GnssDirectProvider : public IGnssProvider {
 
  private:
   static RoutineOf<GnssData> ConvertToFix(PositionSolution solution, std::string rawSolution,
-                                          std::shared_ptr<IGeoidUndulationDetector> detector,
+                                          std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                           std::optional<Duration> fixTime);
   // Converts the solution and passes the fix to the callback. If the conversion fails, the fix is invalid.
   static Routine DeliverFix(PositionSolution solution, std::string rawSolution,
-                            std::shared_ptr<IGeoidUndulationDetector> detector, std::optional<Duration> fixTime,
-                            LogPtr log, GnssDataCallback callback);
+                            std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
+                            std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);
 
   const LogPtr _log;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;

@@ -61,7 +61,8 @@ class IGnssProviderFactory {
 class IGnssDeviceSelectionStrategy {
  public:
   virtual ~IGnssDeviceSelectionStrategy() = default;
-  virtual GnssDeviceInfo SelectGnssDevice(const std::vector<GnssDeviceInfo>& devices) const = 0;  // may throw
+  // Throws an exception if no device is suitable.
+  virtual GnssDeviceInfo SelectGnssDevice(const std::vector<GnssDeviceInfo>& devices) const = 0;
 };
 
 }  // namespace plom

@@ -10,12 +10,12 @@ namespace plom {
 
 LocationServiceGnssProvider::LocationServiceGnssProvider(std::shared_ptr<ILocationService> service,
                                                          float updateDistanceInMeters,
-                                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                         std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                                          Component* host)
     : PollingGnssProvider(host, LogManager::GetLogger<LocationServiceGnssProvider>()),
       _locationService(std::move(service)),
       _updateDistanceInMeters(updateDistanceInMeters),
-      _detector(std::move(detector)) {
+      _detector(std::move(undulationDetector)) {
   ThrowIfEmpty(_detector, "detector");
   ThrowIfEmpty(_locationService, "service");
 }

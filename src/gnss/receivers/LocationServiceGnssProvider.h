@@ -11,7 +11,7 @@ namespace plom {
 class LocationServiceGnssProvider : public PollingGnssProvider {
  public:
   LocationServiceGnssProvider(std::shared_ptr<ILocationService> service, float updateDistanceInMeters,
-                              std::shared_ptr<IGeoidUndulationDetector> detector, Component* host);
+                              std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host);
   ~LocationServiceGnssProvider() override;
 
   void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,

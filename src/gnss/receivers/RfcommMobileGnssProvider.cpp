@@ -25,7 +25,7 @@ void SetNonFiniteToZero(Numbers&... numbers) {
 
 }  // namespace
 
-void GstBuffer::Store(Statistics statistics, std::optional<GnssFixQuality> quality) {
+void GstBuffer::StoreStatistics(Statistics statistics, std::optional<GnssFixQuality> quality) {
   if (quality)
     _newestStatisticsByQuality[*quality] = std::move(statistics);
   else
@@ -162,7 +162,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
       const auto quality = isForNextFix ? std::nullopt : std::optional(_gga.Quality);
       GstBuffer::Statistics statistics;
       if (hasAccuracy) statistics = {*gst, std::string(text), Moment::Now()};
-      _gstBuffer.Store(std::move(statistics), quality);
+      _gstBuffer.StoreStatistics(std::move(statistics), quality);
     }
     return {};
   } catch (const std::invalid_argument& error) {

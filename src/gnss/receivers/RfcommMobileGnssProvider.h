@@ -13,8 +13,9 @@
 
 namespace plom {
 
-// Stores the newest error statistics (GST sentences) for each quality of fix. They are valid for ten seconds. Under
-// trees, a receiver may often change between two qualities, and it may send the statistics after the fix.
+// Stores the newest error statistics (GST sentences) for each quality of fix. They are valid for ten seconds. The
+// qualities are separate, because a receiver under trees may often change between two of them, and may send the
+// statistics after the fix.
 class GstBuffer {
  public:
   struct Statistics {
@@ -25,8 +26,8 @@ class GstBuffer {
 
   // Stores the statistics for this quality of fix, or for the next fix if the quality is empty. Empty statistics
   // replace older ones, too.
-  void Store(Statistics statistics, std::optional<GnssFixQuality> quality);
-  void SetFixQuality(GnssFixQuality quality);
+  void StoreStatistics(Statistics statistics, std::optional<GnssFixQuality> quality);
+  void SetFixQuality(GnssFixQuality quality);  // call it for each new fix
   // True if there are recent statistics for the quality of the last fix. Otherwise, Value() and Raw() are empty.
   bool IsValid() const;
   GnssGst Value() const { return IsValid() ? _newestStatisticsByQuality.at(_lastFixQuality).Value : GnssGst(); }
@@ -72,7 +73,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   GnssVtg _vtg;
   std::string _ggaMessage, _gsaMessage, _vtgMessage;
   GstBuffer _gstBuffer;
-  std::set<std::string> _sentenceTypesWithChecksum;  // without a checksum, a sentence of these types is incomplete
+  std::set<std::string> _sentenceTypesWithChecksum;  // a sentence of these types without a checksum is cut off
 };
 
 }  // namespace plom

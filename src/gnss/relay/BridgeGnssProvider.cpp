@@ -123,8 +123,8 @@ void BridgeGnssProvider::ReportConnectionFailure(const std::string& details) {
   ReportError("Connection failed");
 }
 
-// Called when the application is interrupted, because the connection is lost while the phone sleeps. Without the error,
-// the listener would wait for the next fix for ever.
+// Disconnects and reports an error when the application is interrupted, because the connection is lost while the phone
+// sleeps. Without the error, the listener would wait for the next fix for ever.
 void BridgeGnssProvider::DisconnectWithError() {
   if (!_consumerClient) return;
   const auto errorCallback = _errorCallback;

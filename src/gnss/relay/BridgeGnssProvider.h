@@ -1,4 +1,4 @@
-// Fixes from a receiver on another device, which a relay shares. No option selects this provider yet, because the
+// Fixes from another device, which shares its receiver over a relay. No option selects this provider yet, because the
 // access token is sent as plain text until the relay supports TLS.
 #pragma once
 

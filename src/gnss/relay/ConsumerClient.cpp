@@ -54,7 +54,7 @@ void ConsumerClient::HandleBytes(const std::string& bytes) {
   _frameReader.Add(bytes);
   try {
     while (!lifetime.expired() && _connection) {
-      const auto message = _frameReader.Next();
+      const auto message = _frameReader.ReadNextMessage();
       if (!message) return;
       if (const auto* dataContent = std::get_if<DataContent>(&*message)) CallDataHandler(dataContent->Bytes);
     }

@@ -10,8 +10,8 @@
 
 namespace plom {
 
-// Use it only on the main thread, on which it also calls the handlers. It is for one connection: after an error, create
-// a new client.
+// Use it only on the main thread, on which it also calls the handlers. A client has only one connection: after an
+// error, create a new client.
 class IConsumerClient {
  public:
   virtual ~IConsumerClient() = default;
@@ -35,7 +35,7 @@ class ConsumerClient : public IConsumerClient {
   }
   void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if a connection exists
   void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
-                       const std::string& accessToken) override;  // std::logic_error if it is not connected
+                       const std::string& accessToken) override;  // std::logic_error if the client is not connected
   void Disconnect() override;
   void StartReceving(std::function<void(const std::string& text)> receivedCallback) override {
     _dataHandler = std::move(receivedCallback);

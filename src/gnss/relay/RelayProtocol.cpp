@@ -65,7 +65,7 @@ ProtocolMessage DeserializeMessage(std::string_view frame) {
   }
 }
 
-std::optional<ProtocolMessage> FrameReader::Next() {
+std::optional<ProtocolMessage> FrameReader::ReadNextMessage() {
   const std::string_view remainingBytes = std::string_view(_receivedBytes).substr(_readByteCount);
   std::uint32_t lengthBits = 0;
   if (remainingBytes.size() >= LENGTH_BYTES)

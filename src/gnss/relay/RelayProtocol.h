@@ -54,9 +54,9 @@ ProtocolMessage DeserializeMessage(std::string_view frame);  // the frame must b
 class FrameReader {
  public:
   void Add(std::string_view bytes) { _receivedBytes += bytes; }
-  // Returns the next complete frame, or empty if more bytes are needed. Throws ProtocolError if the frame is invalid:
-  // then the rest of the stream is useless.
-  std::optional<ProtocolMessage> Next();
+  // Returns the message of the next complete frame, or empty if more bytes are needed. Throws ProtocolError if the
+  // frame is invalid: then the rest of the stream is useless.
+  std::optional<ProtocolMessage> ReadNextMessage();
 
  private:
   std::string _receivedBytes;

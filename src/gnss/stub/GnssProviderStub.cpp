@@ -80,16 +80,16 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
     co_return;
   }
   const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
-  const bool isNear = stub->FixMode == Mode::Near;
-  const CompanyPtr company = isNear ? nullptr : ExecutionContext::Instance().ActiveCompany();
-  const GeoCoordinate location = isNear ? userLocationManager.GetUserLocation().IgnoreAltitude()
-                                        : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+  const bool usesUserPosition = stub->FixMode == Mode::Near;
+  const CompanyPtr company = usesUserPosition ? nullptr : ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate location = usesUserPosition ? userLocationManager.GetUserLocation().IgnoreAltitude()
+                                                  : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
   RoutineOf<double> heightRoutine = stub->_geoidHeightDetector->DetectUndulation(location);
   while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.LastValue();
   const auto geoidHeight = ResultOf(heightRoutine);
 
   double orthometricHeight = 0;
-  if (isNear) {
+  if (usesUserPosition) {
     const auto antennaOffset = stub->_applicationOptionsManager->GetOptions().AntennaPositionOffset;
     const Vector3 cameraPosition = Camera::Main()->Object().Position();
     orthometricHeight =
@@ -113,24 +113,24 @@ GnssData GnssProviderStub::CreateFix(const Place& place) const {
                ? std::uniform_real_distribution<double>(-maxError, maxError)(randomGenerator)
                : 0.0;
   };
-  const double north = randomError(AccuracyErrorLatInMeters), east = randomError(AccuracyErrorLongInMeters),
-               up = randomError(AccuracyErrorAltInMeters);
+  const double northError = randomError(AccuracyErrorLatInMeters), eastError = randomError(AccuracyErrorLongInMeters),
+               upError = randomError(AccuracyErrorAltInMeters);
   const auto toAccuracy = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
 
   GnssMetaInfo meta;
   meta.IsValid = true;
-  meta.HorizontalAccuracy = toAccuracy(std::hypot(north, east));
-  meta.VerticalAccuracy = toAccuracy(std::abs(up));
+  meta.HorizontalAccuracy = toAccuracy(std::hypot(northError, eastError));
+  meta.VerticalAccuracy = toAccuracy(std::abs(upError));
   const UtcTime now = _ntpProvider->GetNetworkTime();
   meta.Gga.FixTime = now - std::chrono::floor<std::chrono::days>(now);
-  meta.Gga.Latitude = place.Latitude + north * DEGREES_PER_METRE;
-  meta.Gga.Longitude = place.Longitude + east * DEGREES_PER_METRE;
+  meta.Gga.Latitude = place.Latitude + northError * DEGREES_PER_METRE;
+  meta.Gga.Longitude = place.Longitude + eastError * DEGREES_PER_METRE;
   meta.Gga.Altitude = place.OrthometricHeight.value_or(0);
   meta.Gga.HeightOfGeoid = place.GeoidHeight.value_or(0);
   meta.ProviderName = "GnssProviderStub";
   meta.IsTrusted = IsTrusted;
   std::optional<double> altitude = place.OrthometricHeight;
-  if (altitude) *altitude += place.GeoidHeight.value_or(0) + up;
+  if (altitude) *altitude += place.GeoidHeight.value_or(0) + upError;
   const double latitude = meta.Gga.Latitude, longitude = meta.Gga.Longitude;
   return {latitude, longitude, altitude, std::move(meta)};
 }

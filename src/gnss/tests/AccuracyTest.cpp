@@ -28,9 +28,9 @@ class AccuracyTest : public GnssManagerTest {
     CurrentPhone().Ar = std::make_shared<TestAr>();
     camera->Add<TrackingWatch>();
     Locator = &camera->Add<PhoneLocator>();
-    Accuracy = &camera->Add<PositionAccuracyManager>();
-    Accuracy->OnPositionStateChangedEvent.AddListener(&*RoutineHost,
-                                                      [this](AccuracyState state) { NewStates.push_back(state); });
+    AccuracyManager = &camera->Add<PositionAccuracyManager>();
+    AccuracyManager->OnPositionStateChangedEvent.AddListener(
+        &*RoutineHost, [this](AccuracyState state) { NewStates.push_back(state); });
   }
 
   void ChooseMode(GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); }
@@ -38,7 +38,7 @@ class AccuracyTest : public GnssManagerTest {
   // Sends fixes at this offset from the user, for some seconds.
   void ReportFixes(double metresNorth, double accuracy, int seconds, double metresEast = 0) {
     const Geodetic fixLocation = GpsUtils::EnuToGeodetic({metresEast, metresNorth, 0}, 51, 1, 0);
-    GnssMetaInfo metaInfo = Fix(0, 0, accuracy).MetaInfo;
+    GnssMetaInfo metaInfo = CreateFix(0, 0, accuracy).MetaInfo;
     metaInfo.Gga.FixTime = FixTime;
     for (int i = 0; i < seconds * 30; ++i) {
       if (Source.Send) Source.Send(GnssData(fixLocation.Latitude, fixLocation.Longitude, {}, metaInfo));
@@ -48,7 +48,7 @@ class AccuracyTest : public GnssManagerTest {
 
   std::optional<Duration> FixTime;
   Ref<PhoneLocator> Locator;
-  Ref<PositionAccuracyManager> Accuracy;
+  Ref<PositionAccuracyManager> AccuracyManager;
   std::vector<AccuracyState> NewStates;
 };
 
@@ -56,60 +56,60 @@ TEST_F(AccuracyTest, StateFollowsClearMajorityOfRatings) {
   ReportFixes(0.5, 0.02, 8);
   EXPECT_TRUE(NewStates.empty());  // the state can change only after ten ratings
   ReportFixes(0.5, 0.02, 4);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 4);  // WarningAccuracy has no clear majority yet
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 5);
-  EXPECT_EQ(Accuracy->GetCurrentState(), WarningAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), WarningAccuracy);
   ReportFixes(20, 0.02, 10);
-  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is right again
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+  ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is in the right place again
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
   EXPECT_EQ(NewStates, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
 }
 
 // A poor fix shows that the scene is in the wrong place if their distance is more than four times the fix's accuracy.
 // In the mode ExternalOnly, the receiver corrects the scene soon, so the scene does not count as drifted. Fixes of the
 // phone's own receiver never show that the scene is right.
-TEST_F(AccuracyTest, PoorFixesDetectOnlyLargeErrors) {
+TEST_F(AccuracyTest, PoorFixesDetectOnlyLargeSceneErrors) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
     ChooseMode(mode);
     ReportFixes(11, 3, 15);
-    EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
     ReportFixes(13, 3, 15);
-    EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-    EXPECT_EQ(Accuracy->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
-    EXPECT_EQ(Accuracy->IsSceneUncertain(), mode != GnssMode::ExternalOnly);
-    Accuracy->ResetAccuracy();
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(AccuracyManager->IsSceneUncertain(), mode != GnssMode::ExternalOnly);
+    AccuracyManager->ResetAccuracy();
   }
   ReportFixes(0.5, 0.02, 15);
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
 }
 
 TEST_F(AccuracyTest, StateStaysWhileTrackingIsLost) {
   ReportFixes(0.5, 0.02, 12);
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   ReportFixes(20, 0.02, 20);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
-  EXPECT_TRUE(Accuracy->IsSceneUncertain());
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
+  EXPECT_TRUE(AccuracyManager->IsSceneUncertain());
 }
 
 TEST_F(AccuracyTest, UncertainSceneNeverHasNormalAccuracy) {
-  Accuracy->MarkSceneUncertain();
+  AccuracyManager->MarkSceneUncertain();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
   ReportFixes(20, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  Accuracy->MarkSceneReliable();
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+  AccuracyManager->MarkSceneReliable();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, AcceptsSameErrorInAllDirections) {
+TEST_F(AccuracyTest, ToleranceIsEqualInAllDirections) {
   for (const auto& [metresNorth, metresEast] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
     ReportFixes(metresNorth, 0.02, 12, metresEast);
-    EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy) << metresNorth << " north, " << metresEast << " east";
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy) << metresNorth << " north, " << metresEast << " east";
   }
 }
 
@@ -129,9 +129,9 @@ TEST_F(AccuracyTest, ToleratesDelayOfFixesWithoutTimestamp) {
        {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
         std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
     Locator->Init(&ntpProvider, std::make_shared<WalkTimeMachine>(speed), std::make_shared<AntennaOffsetDetector>());
-    Accuracy->ResetAccuracy();
+    AccuracyManager->ResetAccuracy();
     ReportFixes(-metresBehind, accuracy, 12);
-    EXPECT_EQ(Accuracy->HasSceneDrifted(), hasDrifted) << metresBehind << " m behind at " << speed << " m/s";
+    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), hasDrifted) << metresBehind << " m behind at " << speed << " m/s";
   }
 }
 
@@ -148,11 +148,11 @@ TEST_F(AccuracyTest, RatesPhonePositionNotAntennaPosition) {
                 antennaOffsetDetector);
   FixTime = Duration(0);
   ReportFixes(-2, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
 TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
-  SceneObject& camera = Accuracy->Object();
+  SceneObject& camera = AccuracyManager->Object();
   const auto walkThereAndBack = [&](float metres) {
     for (float walkedMetres = 0; walkedMetres < metres; ++walkedMetres) {
       camera.Translate({0, 0, walkedMetres < metres / 2 ? 1.0f : -1.0f});
@@ -163,19 +163,19 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   ReportFixes(0, 0.02, 1);
   for (int i = 0; i < 100; ++i) camera.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // the hand moves
   walkThereAndBack(16);
-  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
   walkThereAndBack(16);
-  EXPECT_TRUE(Accuracy->HasUserWalkedWithoutFix());
-  EXPECT_FALSE(Accuracy->IsSceneUncertain());
+  EXPECT_TRUE(AccuracyManager->HasUserWalkedWithoutFix());
+  EXPECT_FALSE(AccuracyManager->IsSceneUncertain());
   ReportFixes(0, 0.02, 15);  // long enough for the receiver to connect again
-  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
   walkThereAndBack(30);
-  EXPECT_TRUE(Accuracy->HasUserWalkedWithoutFix());
-  Accuracy->MarkPositionReliable();  // the user confirms the position
-  EXPECT_FALSE(Accuracy->HasUserWalkedWithoutFix());
+  EXPECT_TRUE(AccuracyManager->HasUserWalkedWithoutFix());
+  AccuracyManager->MarkPositionReliable();  // the user confirms the position
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
   walkThereAndBack(30);
   ChooseMode(GnssMode::Internal);
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->HasUserWalkedWithoutFix(); }, 20));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !AccuracyManager->HasUserWalkedWithoutFix(); }, 20));
 }
 
 // The scene's heading is 0, the compass heading is 70 degrees.
@@ -199,16 +199,16 @@ TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
   EXPECT_EQ(FindUserHeading(), 0);  // the compass does not work yet, but this call starts it
   locationService->State = LocationServiceStatus::Running;
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->MarkPositionUncertain();  // does not affect the heading
+  AccuracyManager->MarkPositionUncertain();  // does not affect the heading
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->MarkSceneUncertain();
+  AccuracyManager->MarkSceneUncertain();
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->MarkSceneReliable();
-  Accuracy->SetPositionState(ErrorAccuracy);  // the scene has drifted
+  AccuracyManager->MarkSceneReliable();
+  AccuracyManager->SetPositionState(ErrorAccuracy);  // the scene has drifted
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->ResetAccuracy();
+  AccuracyManager->ResetAccuracy();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Rig.Wait(2);
   EXPECT_EQ(FindUserHeading(), 70);
@@ -219,13 +219,13 @@ TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
 
 TEST_F(AccuracyTest, ResetClearsAllRatings) {
   ReportFixes(0.5, 0.02, 12);
-  Accuracy->ResetAccuracy();
-  Accuracy->ResetAccuracy();
+  AccuracyManager->ResetAccuracy();
+  AccuracyManager->ResetAccuracy();
   EXPECT_EQ(NewStates, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
-  Accuracy->StopAccuracyDetection();
+  AccuracyManager->StopAccuracyDetection();
   ReportFixes(0.5, 0.02, 12);
   EXPECT_EQ(NewStates.size(), 3u);
-  Accuracy->StartAccuracyDetection();
+  AccuracyManager->StartAccuracyDetection();
   ReportFixes(0.5, 0.02, 11);
   EXPECT_EQ(NewStates.back(), NormalAccuracy);
 }

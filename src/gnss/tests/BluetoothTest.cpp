@@ -41,9 +41,9 @@ TEST(NmeaParser, ParsesSupportedSentences) {
             10.2);
   EXPECT_EQ(std::get<GnssGst>(ParseNmea(GST).Record).SigmaHeightError, 0.05);
 
-  const auto empty = std::get<GnssGga>(ParseNmea("$GPGGA,,,,,,0,,,,M,,M,nan,").Record);
-  EXPECT_FALSE(empty.FixTime || empty.TimeSinceLastDgpsUpdate);
-  EXPECT_TRUE(std::isnan(empty.Latitude) && std::isnan(empty.Hdop));
+  const auto emptyGga = std::get<GnssGga>(ParseNmea("$GPGGA,,,,,,0,,,,M,,M,nan,").Record);
+  EXPECT_FALSE(emptyGga.FixTime || emptyGga.TimeSinceLastDgpsUpdate);
+  EXPECT_TRUE(std::isnan(emptyGga.Latitude) && std::isnan(emptyGga.Hdop));
   for (const char* talker : {"GP", "GN", "GL", "GA", "BD", "GB", "QZ"})
     EXPECT_EQ(ParseNmea("$" + std::string(talker) + "GSA,A,1,,,,,,,,,,,,,,,").Record.index(), 2u);
   for (const char* unsupportedSentence : {"$GPRMC,1,2", "$PGGA,1", "$PXXXGGA,1"})
@@ -303,14 +303,14 @@ class BluetoothReceiverTest : public GnssTest {
 
 TEST_F(BluetoothReceiverTest, PassesMessagesToCallbacks) {
   std::vector<std::string> receivedTexts;
-  const auto recordAs = [&](const std::string& callbackName) {
+  const auto createRecorder = [&](const std::string& callbackName) {
     return [&receivedTexts, callbackName](const auto&... arguments) {
       receivedTexts.push_back((callbackName + ... + (" " + arguments)));
     };
   };
-  Proxy.Initialize(true, false, recordAs("ready"), recordAs("error"));
-  Proxy.GetPairedDevices(recordAs("found"));
-  Proxy.ConnectToDevice("1", recordAs("line"), recordAs("connected"), recordAs("failed"));
+  Proxy.Initialize(true, false, createRecorder("ready"), createRecorder("error"));
+  Proxy.GetPairedDevices(createRecorder("found"));
+  Proxy.ConnectToDevice("1", createRecorder("line"), createRecorder("connected"), createRecorder("failed"));
   for (const char* message :
        {"Initialized", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~2",
         "ConnectionSuccess~one~1", "ConnectionSuccess~one", "NMEABluetoothData", "NMEABluetoothData~$GP",

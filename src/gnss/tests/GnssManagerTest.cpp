@@ -18,7 +18,7 @@ TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Source.Send != nullptr; }, 1));
   EXPECT_EQ(Manager->GetConnectedDevice().Name, "None");
 
-  for (int i = 1; i <= 50; ++i) Source.Send(Fix(i, 1));
+  for (int i = 1; i <= 50; ++i) Source.Send(CreateFix(i, 1));
   EXPECT_EQ(Manager->ReadGnss().Latitude, 50);
   Rig.RunFrames(2);
   EXPECT_EQ(EventLatitudes, std::vector<double>{50});
@@ -48,7 +48,7 @@ TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
        {std::pair(18.0, 0.0), {1.2, 0.0}, {0.8, 0.8}, {-2.0, -2.0}}) {
     const UtcTime now = Rig.Clock().UtcNow();
     const auto startOfToday = std::chrono::floor<std::chrono::days>(now);
-    GnssData fix = Fix(51, 1);
+    GnssData fix = CreateFix(51, 1);
     fix.MetaInfo.Gga.FixTime = AddSeconds(now, secondsAhead) - startOfToday;
     Source.Send(fix);
     EXPECT_NEAR(SecondsBetween(now, startOfToday + *Manager->ReadGnss().MetaInfo.Gga.FixTime), expectedSecondsAhead,
@@ -63,18 +63,18 @@ TEST_F(GnssManagerTest, RejectsOldFixes) {
   auto& ntpProvider = RoutineHost->Object().Add<TestNtpProvider>();
   Manager->SetNtpProvider(&ntpProvider);
   ASSERT_TRUE(Connect());
-  const auto isValidAfterRepeating = [&](double timestampOffset, double seconds) {
-    GnssData fix = Fix(51, 1);
+  const auto isFixValidAfterRepeating = [&](double timestampOffset, double seconds) {
+    GnssData fix = CreateFix(51, 1);
     const UtcTime fixTime = AddSeconds(ntpProvider.GetNetworkTime(), timestampOffset);
     fix.MetaInfo.Gga.FixTime = fixTime - std::chrono::floor<std::chrono::days>(fixTime);
     for (int i = 0; i < seconds * 2; ++i) Source.Send(fix), Rig.Wait(0.5);
     return Manager->ReadGnss().IsValid();
   };
-  EXPECT_TRUE(isValidAfterRepeating(0, 13));
-  EXPECT_FALSE(isValidAfterRepeating(0, 15));
-  EXPECT_FALSE(isValidAfterRepeating(-4, 11));
-  EXPECT_TRUE(isValidAfterRepeating(-60, 1));
-  EXPECT_TRUE(isValidAfterRepeating(0, 1));
+  EXPECT_TRUE(isFixValidAfterRepeating(0, 13));
+  EXPECT_FALSE(isFixValidAfterRepeating(0, 15));
+  EXPECT_FALSE(isFixValidAfterRepeating(-4, 11));
+  EXPECT_TRUE(isFixValidAfterRepeating(-60, 1));
+  EXPECT_TRUE(isFixValidAfterRepeating(0, 1));
   Rig.TheEngine().NotifyPause(true);
   Rig.AdvanceWithoutFrames(60);
   Rig.TheEngine().NotifyPause(false);
@@ -89,7 +89,7 @@ TEST_F(GnssManagerTest, AddsSleepToAgeOfFixes) {
   SetCurrentClock(clock);
   ASSERT_TRUE(Connect());
   Rig.Wait(0.5);
-  Source.Send(Fix(52, 1));
+  Source.Send(CreateFix(52, 1));
   Rig.TheEngine().NotifyPause(true);
   clock->SecondsAsleep = 600;
   Rig.TheEngine().NotifyPause(false);
@@ -167,9 +167,9 @@ TEST_F(GnssManagerTest, DisconnectsIfNoValidFixArrives) {
       },
       14.5));
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
-  const auto sendAfterStop = Source.Send;
+  const auto sendByStoppedProvider = Source.Send;
   Rig.RunFrames();
-  sendAfterStop(Fix(51, 1));  // a fix that arrives after the provider was stopped
+  sendByStoppedProvider(CreateFix(51, 1));  // a fix that arrives after the provider was stopped
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   Source.FailsAt = ProviderStep::None;
   EXPECT_TRUE(RunWithFixes([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
@@ -222,26 +222,26 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.SwitchedOffIds = {"office", "colleague"};
   Source.SilentIds = {"headset"};
   const auto chooseMode = [&](GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); };
-  const auto deviceIdAfter = [&](double seconds) {
+  const auto connectedIdAfter = [&](double seconds) {
     RunWithFixes([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
     return Manager->GetConnectedDevice().Id;
   };
   chooseMode(GnssMode::ExternalOnly);
   Manager->ReadGnss();
-  EXPECT_EQ(deviceIdAfter(15), "own");
+  EXPECT_EQ(connectedIdAfter(15), "own");
 
   // The battery of the user's receiver is empty. The manager must not connect to a colleague's receiver nearby.
   Source.SwitchedOffIds = {"own"};
   Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);
-  EXPECT_EQ(deviceIdAfter(60), "None");
+  EXPECT_EQ(connectedIdAfter(60), "None");
   chooseMode(GnssMode::ExternalOnly);  // choosing the same mode again must not connect a colleague's receiver
-  EXPECT_EQ(deviceIdAfter(60), "None");
+  EXPECT_EQ(connectedIdAfter(60), "None");
   Source.PairedDevices.pop_back();  // some plug-ins list only devices in range
-  EXPECT_EQ(deviceIdAfter(60), "None");
+  EXPECT_EQ(connectedIdAfter(60), "None");
   Source.PairedDevices.push_back({"own", ""});
   Source.SwitchedOffIds = {};
-  EXPECT_EQ(deviceIdAfter(15), "own");
+  EXPECT_EQ(connectedIdAfter(15), "own");
 
   // If external mode is chosen again, the manager returns to the last receiver. If that is off, it tries the others.
   chooseMode(GnssMode::Internal);
@@ -250,18 +250,19 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   RunWithFixes([] { return false; }, 3);
   chooseMode(GnssMode::ExternalOnly);
   RunWithFixes([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; });
-  EXPECT_EQ(deviceIdAfter(5), "own");
+  EXPECT_EQ(connectedIdAfter(5), "own");
   Source.SwitchedOffIds = {"own", "office"};
   chooseMode(GnssMode::ExternalWithPrecissionDetection);
   RunWithFixes([&] { return Manager->GetGnssMode() != GnssMode::ExternalOnly; });
-  EXPECT_EQ(deviceIdAfter(25), "colleague");
+  EXPECT_EQ(connectedIdAfter(25), "colleague");
 }
 
-// The receiver was just switched on, and searches for satellites. Meanwhile, the manager must stay connected to it.
-TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
+// The receiver was just switched on, and searches for satellites. Meanwhile, the manager must not switch to the other
+// paired receiver.
+TEST_F(GnssManagerTest, RetriesReceiverThatHasNoFix) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
-  GnssData invalidFix = Fix(51, 1);
+  GnssData invalidFix = CreateFix(51, 1);
   invalidFix.MetaInfo.IsValid = false;
   invalidFix.MetaInfo.RawData = "$GNGGA,,,,,,0,,,,,,,,*78";
   Rig.RunUntil(
@@ -295,7 +296,12 @@ TEST_F(GnssManagerTest, DestructionStopsProvider) {
   EXPECT_GT(Source.StopCount, oldStopCount);
 }
 
-TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
+// The provider breaks the contract of IGnssProvider. The validator must
+// - pass on only the first result of a search
+// - replace exceptions, except std::invalid_argument
+// - mark a fix beyond the pole as invalid
+// - ignore fixes that arrive after StopListenDevice()
+TEST_F(GnssTest, ValidatorFiltersFaultyCallbacks) {
   struct FaultyProvider : IGnssProvider {
     explicit FaultyProvider(FaultyProvider*& self) { self = this; }
     void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
@@ -330,27 +336,27 @@ TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
   };
   EXPECT_EQ(ExceptionMessageOf([&] { startListening(""); }), "id");
   startListening("1");
-  faultyProvider->OnData(Fix(95, 10));
-  faultyProvider->OnData(Fix(45, 10));
+  faultyProvider->OnData(CreateFix(95, 10));
+  faultyProvider->OnData(CreateFix(45, 10));
   ASSERT_EQ(receivedFixes.size(), 2u);
   EXPECT_FALSE(receivedFixes[0].IsValid());
   EXPECT_EQ(receivedFixes[0].Latitude, 0);
   EXPECT_TRUE(receivedFixes[1].IsValid());
   EXPECT_EQ(ExceptionMessageOf([&] { validator.StopListenDevice(); }),
             "StopListenDevice shouldn't throw any exceptions");
-  faultyProvider->OnData(Fix(45, 10));
+  faultyProvider->OnData(CreateFix(45, 10));
   EXPECT_EQ(receivedFixes.size(), 2u);
 }
 
 TEST_F(GnssTest, DetectsInvalidFixes) {
   const std::vector<std::tuple<double, double, bool>> cases{
       {0, 0, false}, {0, 1e-8, true}, {5e-9, -5e-9, false}, {51, 0, true}};
-  for (const auto& [latitude, longitude, isValid] : cases) EXPECT_EQ(Fix(latitude, longitude).IsValid(), isValid);
+  for (const auto& [latitude, longitude, isValid] : cases) EXPECT_EQ(CreateFix(latitude, longitude).IsValid(), isValid);
   const GnssData invalidFix = GnssData::InvalidData(45.5, -73.6);
   EXPECT_FALSE(invalidFix.IsValid());
   EXPECT_EQ(invalidFix.MetaInfo.HorizontalAccuracy, 2147483647);
   EXPECT_EQ(invalidFix.MetaInfo.HorizontalAccuracyOrStub(), 0.029999999329447746);
-  EXPECT_EQ(ExceptionMessageOf([] { Fix(1, std::nan("")); }),
+  EXPECT_EQ(ExceptionMessageOf([] { CreateFix(1, std::nan("")); }),
             "longitude should be finite (zero, normal or subnormal double)");
   constexpr double LARGEST_DOUBLE = std::numeric_limits<double>::max(),
                    LARGEST_FLOAT = std::numeric_limits<float>::max();
@@ -358,7 +364,7 @@ TEST_F(GnssTest, DetectsInvalidFixes) {
   for (const double unknownAltitude : {double(INFINITY), LARGEST_DOUBLE, -LARGEST_DOUBLE, LARGEST_FLOAT})
     EXPECT_EQ(ExceptionMessageOf([&] { GnssData(1, 1, unknownAltitude, {}); }),
               "altitude should be finite (zero, normal or subnormal double)");
-  EXPECT_EQ(Fix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // the accuracy is trusted by default
+  EXPECT_EQ(CreateFix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // the accuracy is trusted by default
 }
 
 }  // namespace

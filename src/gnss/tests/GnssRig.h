@@ -93,7 +93,7 @@ std::string ExceptionMessageOf(Function function) {
   return {};
 }
 
-inline GnssData Fix(double latitude, double longitude, double accuracy = 0.02) {
+inline GnssData CreateFix(double latitude, double longitude, double accuracy = 0.02) {
   GnssMetaInfo metaInfo;
   metaInfo.IsValid = true;
   metaInfo.HorizontalAccuracy = accuracy;

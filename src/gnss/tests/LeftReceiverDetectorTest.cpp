@@ -20,7 +20,7 @@ class LeftReceiverDetectorTest : public ::testing::Test {
       ReceiverPosition += receiverMetres / fixCount;
       const double fixError = FixAccuracy * (i % 2 == 0 ? 1 : -1);
       const Geodetic fixLocation = GpsUtils::EnuToGeodetic({0, ReceiverPosition + fixError, 0}, 51, 1, 0);
-      GnssData fix = Fix(fixLocation.Latitude, fixLocation.Longitude, FixAccuracy);
+      GnssData fix = CreateFix(fixLocation.Latitude, fixLocation.Longitude, FixAccuracy);
       fix.MeasuredAt = ClockSeconds += FIX_INTERVAL;
       Detector.CheckLinkRange(fix);
       Detector.Update({fix, {.Position = {0, 0, PhonePosition}}}, TrackedSince);
@@ -118,7 +118,7 @@ TEST_F(LeftReceiverDetectorTest, StateIsUnknownAfterTrackingLoss) {
   Move(2, 2);
 
   ++TrackedSince;
-  Drive(80);  // the user sits in the car with the receiver, or sees it drive away
+  Drive(80);  // the user may sit in the car with the receiver, or see the car drive away
   EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   Drive(80);
   EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
@@ -138,7 +138,7 @@ TEST_F(LeftReceiverDetectorTest, DetectsColleagueWalkingAwayWithReceiver) {
     EXPECT_TRUE(Detector.IsLeftBehind());
   }
   ASSERT_TRUE(Detector.LastSampleWithUser(TrackedSince));
-  EXPECT_NEAR(Detector.LastSampleWithUser(TrackedSince)->Phone.Position.z, 20, 1.5);
+  EXPECT_NEAR(Detector.LastSampleWithUser(TrackedSince)->PhonePose.Position.z, 20, 1.5);
   Move(ReceiverPosition - PhonePosition, 0);
   Move(2, 2);
   EXPECT_FALSE(Detector.IsLeftBehind());
@@ -187,7 +187,7 @@ TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
 
 // The user has unlocked the phone under trees. Once fixes are accurate, a step of two metres together is enough to show
 // that the user has the receiver.
-TEST_F(LeftReceiverDetectorTest, FindsReceiverWithUserAfterShortStep) {
+TEST_F(LeftReceiverDetectorTest, DetectsCarriedReceiverAfterShortStep) {
   FixAccuracy = 3;
   Move(5, 5);
   EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
@@ -206,7 +206,8 @@ TEST_F(LeftReceiverDetectorTest, ReceiverInSameVehicleIsWithUser) {
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, DetectsOnlyLeftReceiversAtAnyAccuracy) {
+// While the user walks or drives with the receiver, the receiver must not count as left behind.
+TEST_F(LeftReceiverDetectorTest, DetectsLeftReceiverAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
     FixAccuracy = accuracy;

@@ -92,11 +92,11 @@ class GnssManagerTest : public GnssTest {
                   std::make_shared<TestFactory>(Source), std::make_shared<SpareGnssProviderFactory>());
   }
 
-  // Runs frames, and sends a fix in each one after a provider has connected.
+  // Runs frames until the condition is true. Sends a fix in each frame after a provider has connected.
   bool RunWithFixes(const std::function<bool()>& condition, double limitSeconds = 60) {
     return Rig.RunUntil(
         [&] {
-          if (Source.Send && Source.FailsAt != ProviderStep::Data) Source.Send(Fix(51, 1));
+          if (Source.Send && Source.FailsAt != ProviderStep::Data) Source.Send(CreateFix(51, 1));
           return condition();
         },
         limitSeconds);

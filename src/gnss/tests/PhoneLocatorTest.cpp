@@ -47,18 +47,18 @@ class PhoneLocatorTest : public GnssTest {
 TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
   const auto poseBuffer = std::make_shared<TestPoseBuffer>();
   const TimeMachine timeMachine(poseBuffer);
-  const UtcTime start = ParseTime("2024-05-01T10:00:10Z");
-  const auto timeAfter = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
-  EXPECT_FALSE(timeMachine.GetPositionAndRotationAtTime(start));
-  poseBuffer->Poses = {{start, {{0, 0, 0}, {0, 350, 10}}}, {timeAfter(100), {{1, 0, 0}, {0, 10, 350}}}};
-  poseBuffer->CurrentPose = {timeAfter(150), {{2, 0, 0}, {0, 10, 350}}};
-  EXPECT_NEAR(timeMachine.GetPositionAndRotationAtTime(timeAfter(40))->Position.x, 0.4, 1e-6);
-  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(timeAfter(50))->Rotation, Vector3(0, 360, 0));
-  EXPECT_NEAR(timeMachine.GetPositionAndRotationAtTime(timeAfter(125))->Position.x, 1.5, 1e-6);
-  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(start)->Position.x, 0);
-  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(timeAfter(150))->Position.x, 2);
+  const UtcTime startTime = ParseTime("2024-05-01T10:00:10Z");
+  const auto timeAfterStart = [&](int milliseconds) { return startTime + std::chrono::milliseconds(milliseconds); };
+  EXPECT_FALSE(timeMachine.GetPositionAndRotationAtTime(startTime));
+  poseBuffer->Poses = {{startTime, {{0, 0, 0}, {0, 350, 10}}}, {timeAfterStart(100), {{1, 0, 0}, {0, 10, 350}}}};
+  poseBuffer->CurrentPose = {timeAfterStart(150), {{2, 0, 0}, {0, 10, 350}}};
+  EXPECT_NEAR(timeMachine.GetPositionAndRotationAtTime(timeAfterStart(40))->Position.x, 0.4, 1e-6);
+  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(timeAfterStart(50))->Rotation, Vector3(0, 360, 0));
+  EXPECT_NEAR(timeMachine.GetPositionAndRotationAtTime(timeAfterStart(125))->Position.x, 1.5, 1e-6);
+  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(startTime)->Position.x, 0);
+  EXPECT_EQ(timeMachine.GetPositionAndRotationAtTime(timeAfterStart(150))->Position.x, 2);
   for (int outsideMilliseconds : {-1, 151})
-    EXPECT_FALSE(timeMachine.GetPositionAndRotationAtTime(timeAfter(outsideMilliseconds)));
+    EXPECT_FALSE(timeMachine.GetPositionAndRotationAtTime(timeAfterStart(outsideMilliseconds)));
 }
 
 TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
@@ -70,37 +70,37 @@ TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   camera->Add<TrackingWatch>();
   auto& ntpProvider = camera->Add<TestNtpProvider>();
   ntpProvider.ClockSecondsBehind = 2;
-  UserPositionAndRotationBuffer buffer(&ntpProvider);
-  buffer.StartBuffering();
-  EXPECT_TRUE(buffer.GetBuffer().empty());
+  UserPositionAndRotationBuffer poseBuffer(&ntpProvider);
+  poseBuffer.StartBuffering();
+  EXPECT_TRUE(poseBuffer.GetBuffer().empty());
   for (int i = 0; i < 600; ++i) {
     camera->Translate({0.1f, 0, 0});
     Rig.RunFrames();
   }
-  ASSERT_EQ(buffer.GetBuffer().size(), 150u);
-  const auto& [oldest, newest] = std::pair(buffer.GetBuffer().front(), buffer.GetBuffer().back());
+  ASSERT_EQ(poseBuffer.GetBuffer().size(), 150u);
+  const auto& [oldest, newest] = std::pair(poseBuffer.GetBuffer().front(), poseBuffer.GetBuffer().back());
   EXPECT_NEAR(SecondsBetween(oldest.first, newest.first), 14.9, 0.1);
   EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), newest.first), 2, 0.11);
   EXPECT_NEAR(newest.second.Position.x, 60, 0.5);
 
   ntpProvider.ClockSecondsBehind = -1;  // the server has responded: the stored times must change by three seconds, too
   Rig.RunFrames(4);
-  const std::deque<PoseSample>& samples = buffer.GetBuffer();
+  const std::deque<PoseSample>& samples = poseBuffer.GetBuffer();
   EXPECT_TRUE(std::ranges::is_sorted(samples, {}, &PoseSample::first));
   EXPECT_NEAR(SecondsBetween(samples.front().first, samples.back().first), 14.9, 0.1);
   ntpProvider.ClockSecondsBehind = 2;
   Rig.RunFrames(4);
-  buffer.StopBuffering();
-  buffer.StopBuffering();
+  poseBuffer.StopBuffering();
+  poseBuffer.StopBuffering();
   const UtcTime lastSampleTime = samples.back().first;
   Rig.Wait(0.4);
   EXPECT_EQ(samples.back().first, lastSampleTime);
-  EXPECT_EQ(EstimateFixTime(Fix(51, 1), ntpProvider), Rig.Clock().UtcNow() + std::chrono::seconds(2));
+  EXPECT_EQ(EstimateFixTime(CreateFix(51, 1), ntpProvider), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
 
-// FixAges: how old fixes seem to be by the phone's clock, before the time server has responded. Only the smallest age
-// is used.
-TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
+// FixAges: how old the fixes seem to be by the phone's clock. The time server has not responded yet, so the smallest
+// age shows if the clock is ahead.
+TEST_F(PhoneLocatorTest, CorrectsPhoneClockAheadOfReceiver) {
   const struct {
     std::vector<double> FixAges;
     double ExpectedSecondsAhead;
@@ -108,7 +108,7 @@ TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
   for (const auto& [fixAges, expectedSecondsAhead] : cases) {
     NtpProvider& ntpProvider = SceneObject::Create("Time")->Add<NtpProvider>();
     const UtcTime arrivalTime = Rig.Clock().UtcNow();
-    GnssData fix = Fix(51, 1);
+    GnssData fix = CreateFix(51, 1);
     for (const double age : fixAges) {
       const UtcTime measuredAt = AddSeconds(arrivalTime, -age);
       fix.CreationTimeUtc = arrivalTime;
@@ -121,17 +121,17 @@ TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
 }
 
 TEST_F(PhoneLocatorTest, SubtractsAntennaOffset) {
-  AntennaOffsetDetector detector;
+  AntennaOffsetDetector antennaOffsetDetector;
   const GeoCoordinate antennaLocation(51.5, -0.12, 10);
-  detector.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 2, 1});
-  const GeoCoordinate phoneIfFacingNorth = detector.ApplyOffset(antennaLocation, 0);
+  antennaOffsetDetector.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 2, 1});
+  const GeoCoordinate phoneIfFacingNorth = antennaOffsetDetector.ApplyOffset(antennaLocation, 0);
   EXPECT_NEAR(phoneIfFacingNorth.Latitude - antennaLocation.Latitude, -METRE_IN_DEGREES, METRE_IN_DEGREES * 0.01);
   EXPECT_EQ(phoneIfFacingNorth.Altitude, 8);
-  const GeoCoordinate phoneIfFacingEast = detector.ApplyOffset(antennaLocation.IgnoreAltitude(), 90);
+  const GeoCoordinate phoneIfFacingEast = antennaOffsetDetector.ApplyOffset(antennaLocation.IgnoreAltitude(), 90);
   EXPECT_NEAR(phoneIfFacingEast.Latitude, antennaLocation.Latitude, METRE_IN_DEGREES * 0.01);
   EXPECT_LT(phoneIfFacingEast.Longitude, antennaLocation.Longitude - METRE_IN_DEGREES);
   EXPECT_FALSE(phoneIfFacingEast.HasAltitude);
-  const Vector2d antennaPoint = detector.ApplyOffsetToTheDevice({5, 6, 7}, 0);
+  const Vector2d antennaPoint = antennaOffsetDetector.ApplyOffsetToTheDevice({5, 6, 7}, 0);
   EXPECT_EQ(std::tuple(antennaPoint.x, antennaPoint.y, antennaPoint.Altitude), std::tuple(5, 7, 9));
 }
 
@@ -150,7 +150,7 @@ TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
   phoneLocator.Init(&camera->Add<TestNtpProvider>(), std::make_shared<TimeMachine>(poseBuffer), antennaOffsetDetector);
   SceneRoot->Object().SetEuler({0, 200, 0});
   const UtcTime now = CurrentClock().UtcNow(), fixTime = now - std::chrono::seconds(1);
-  GnssData fix = Fix(51.5, -0.12);
+  GnssData fix = CreateFix(51.5, -0.12);
   fix.MetaInfo.Gga.FixTime = fixTime - std::chrono::floor<std::chrono::days>(fixTime);
   for (const float northHeading : {0.0f, 70.0f}) {  // direction of north in the world
     const Vector3 eastDirection = FromEuler({0, northHeading, 0}) * RIGHT;
@@ -209,9 +209,9 @@ struct TestLandscapeApi : ILandscapeApiFacade {
 
 TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
   const auto landscapeApi = std::make_shared<TestLandscapeApi>();
-  PlomGeoidUndulationDetector detector(landscapeApi, &*RoutineHost);
+  PlomGeoidUndulationDetector undulationDetector(landscapeApi, &*RoutineHost);
   const auto getUndulation = [&](double metresNorth) {
-    return ResultOf<double>(detector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
+    return ResultOf<double>(undulationDetector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
   };
   landscapeApi->ResponseSeconds = 3;  // the caller waits only for a second, but the result is stored when it arrives
   EXPECT_EQ(getUndulation(0), 0);

@@ -34,7 +34,7 @@ struct RelayPeer::State {
     }
     Port = ntohs(address.sin_port);
     Thread = std::jthread([this](std::stop_token stop) {
-      while (!stop.stop_requested()) Serve();
+      while (!stop.stop_requested()) AcceptAndReceive();
     });
   }
   ~State() {
@@ -44,7 +44,7 @@ struct RelayPeer::State {
     close(ListeningSocket);
   }
 
-  void Serve() {
+  void AcceptAndReceive() {
     constexpr int POLL_TIMEOUT_MS = 5;
     std::vector<pollfd> polledSockets{{ListeningSocket, POLLIN, 0}};
     {
@@ -66,7 +66,7 @@ struct RelayPeer::State {
     try {
       if (byteCount <= 0) throw std::runtime_error("It has gone.");
       client->ReceivedFrames.Add({bytes.data(), static_cast<std::size_t>(byteCount)});
-      while (const auto message = client->ReceivedFrames.Next())
+      while (const auto message = client->ReceivedFrames.ReadNextMessage())
         if (const auto* consumer = std::get_if<ConnectConsumer>(&*message)) {
           client->IsConsumer = true;
           Consumers.push_back(*consumer);

@@ -29,7 +29,7 @@ TEST(RelayProtocol, JoinsFramesFromStreamParts) {
     std::vector<ProtocolMessage> readMessages;
     for (std::size_t i = 0; i < stream.size(); i += chunkSize) {
       reader.Add(std::string_view(stream).substr(i, chunkSize));
-      while (auto message = reader.Next()) readMessages.push_back(std::move(*message));
+      while (auto message = reader.ReadNextMessage()) readMessages.push_back(std::move(*message));
     }
     EXPECT_EQ(readMessages, messages);
   }
@@ -46,7 +46,7 @@ TEST(RelayProtocol, RejectsInvalidFrames) {
            {std::string("\x08\0\0\0\3???", 8), IncorrectMessageFormat}}) {
     FrameReader reader;
     reader.Add(bytes);
-    EXPECT_EQ(ExceptionMessageOf([&] { reader.Next(); }), ToText(fault));
+    EXPECT_EQ(ExceptionMessageOf([&] { reader.ReadNextMessage(); }), ToText(fault));
   }
 }
 
