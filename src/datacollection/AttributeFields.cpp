@@ -17,8 +17,8 @@ constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2, VALUE_MARGIN = 4;
 }  // namespace
 
 void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeField) {
-  _model = attributeField;
-  if (!_model.Name.empty()) Label->SetText(Replace(_model.Name, "_", " "));
+  _fieldModel = attributeField;
+  if (!_fieldModel.Name.empty()) Label->SetText(Replace(_fieldModel.Name, "_", " "));
   const auto range = Range();
   InvalidValueTitle->SetText(range ? Format(Localise("Placement/not_in_range"), range->first, range->second)
                                    : Localise("Placement/invalid_value"));
@@ -27,7 +27,7 @@ void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeF
 }
 
 std::optional<std::pair<std::string, std::string>> VisibleAttributeField::Range() const {
-  const AttributeInfoViewModel& info = _model.AttributeInfo;
+  const AttributeInfoViewModel& info = _fieldModel.AttributeInfo;
   if (info.Type != AttributeType::Range || info.Values.size() < 2) return {};
   return std::pair(info.Values[0].first, info.Values[1].first);
 }
@@ -40,7 +40,7 @@ bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComp
 bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
 
 AttributeFieldDto VisibleAttributeField::CreateAttributeData(std::string displayText, std::string storedValue) const {
-  return {_model.Alias, _model.Name, std::move(displayText), std::move(storedValue)};
+  return {_fieldModel.Alias, _fieldModel.Name, std::move(displayText), std::move(storedValue)};
 }
 
 void VisibleAttributeField::BeginEditing() {
@@ -106,14 +106,14 @@ void PredefinedDropDownButton::UpdateValue(const std::string& key) {
 
 void PredefinedDropDownButton::Select() {
   BeginEditing();
-  Window->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
-  Window->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
-  Window->OpenDropDown(Model().AttributeInfo.Values, _selectedKey);
+  ValueListWindow->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
+  ValueListWindow->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
+  ValueListWindow->OpenDropDown(Model().AttributeInfo.Values, _selectedKey);
 }
 
 void PredefinedDropDownButton::Deselect() {
-  Window->OnValueChanged.RemoveListeners(this);
-  Window->OnCloseRequested.RemoveListeners(this);
+  ValueListWindow->OnValueChanged.RemoveListeners(this);
+  ValueListWindow->OnCloseRequested.RemoveListeners(this);
   EndEditing();
 }
 
@@ -136,9 +136,9 @@ void PredefinedDateTimeField::Select() {
   const auto milliseconds = ParseInteger(_storedDate);
   if (!milliseconds && !_storedDate.empty())
     LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
-  Picker->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
-  Picker->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
-  Picker->Open(LocalDateOf(milliseconds.value_or(ToUnixTime(CurrentClock().UtcNow()))));
+  Calendar->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
+  Calendar->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
+  Calendar->Open(LocalDateOf(milliseconds.value_or(ToUnixTime(CurrentClock().UtcNow()))));
 }
 
 void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
@@ -149,18 +149,18 @@ void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
 }
 
 void PredefinedDateTimeField::Deselect() {
-  Picker->DatePicked.RemoveListeners(this);
-  Picker->Cancelled.RemoveListeners(this);
+  Calendar->DatePicked.RemoveListeners(this);
+  Calendar->Cancelled.RemoveListeners(this);
   EndEditing();
 }
 
 // ---- hidden values ----
 
 AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
-  const bool needsGuid = !_model.AttributeInfo.IsNullable && _model.InitialValue.value_or("").empty() &&
-                         FieldTypeComparer::IsGuid(_model.AttributeInfo.FieldType);
-  const std::optional<std::string> value = needsGuid ? EMPTY_GUID : _model.InitialValue;
-  return {_model.Alias, _model.Name, value.value_or(""), value};
+  const bool needsGuid = !_fieldModel.AttributeInfo.IsNullable && _fieldModel.InitialValue.value_or("").empty() &&
+                         FieldTypeComparer::IsGuid(_fieldModel.AttributeInfo.FieldType);
+  const std::optional<std::string> value = needsGuid ? EMPTY_GUID : _fieldModel.InitialValue;
+  return {_fieldModel.Alias, _fieldModel.Name, value.value_or(""), value};
 }
 
 // ---- creating the fields ----
@@ -169,73 +169,73 @@ namespace {
 
 template <class Field>
 Field& AddField(SceneObject& container, const std::string& name) {
-  SceneObject& object = AddRectangle(container, name);
-  RectOf(object).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
-  object.Add<ListLayout>().Spacing = FIELD_SPACING;
-  auto& label = AddText(object, "Label", "", FormatOf(TextRole::Note));
+  SceneObject& fieldObject = AddRectangle(container, name);
+  RectOf(fieldObject).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
+  fieldObject.Add<ListLayout>().Spacing = FIELD_SPACING;
+  auto& label = AddText(fieldObject, "Label", "", FormatOf(TextRole::Note));
 
   ImageGraphic* openButtonImage = nullptr;
-  InputField* input = nullptr;
+  InputField* inputField = nullptr;
   if constexpr (std::is_base_of_v<AttributeField, Field>)
-    input = &AddInputField(object, "Value", "");
+    inputField = &AddInputField(fieldObject, "Value", "");
   else
-    openButtonImage = &AddImage(object, "Value", FIELD_COLOUR);
+    openButtonImage = &AddImage(fieldObject, "Value", FIELD_COLOUR);
 
-  auto& line = AddImage(object, "Line", SEPARATOR_COLOUR);
-  line.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
+  auto& underline = AddImage(fieldObject, "Line", SEPARATOR_COLOUR);
+  underline.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
   TextFormat warningFormat = FormatOf(TextRole::Note);
   warningFormat.Tint = DANGER_COLOUR;
-  auto& invalidValueTitle = AddText(object, "InvalidValueTitle", "", warningFormat);
+  auto& invalidValueTitle = AddText(fieldObject, "InvalidValueTitle", "", warningFormat);
 
-  const bool wasActive = object.IsActiveSelf();
-  object.SetActive(false);  // inactive, so that OnCreated() is called after the parts below are set
-  auto& field = object.Add<Field>();
+  const bool wasActive = fieldObject.IsActiveSelf();
+  fieldObject.SetActive(false);  // so that OnCreated() is called only after the members below are set
+  auto& field = fieldObject.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
   field.DeselectedLineColor = SEPARATOR_COLOUR;
   field.InvalidValueLineColor = DANGER_COLOUR;
   field.Label = &label;
-  field.Line = &line;
+  field.Line = &underline;
   field.InvalidValueTitle = &invalidValueTitle;
   if constexpr (std::is_base_of_v<AttributeField, Field>) {
-    field.Input = input;
+    field.Input = inputField;
   } else {
     openButtonImage->SetSprite(RoundedSprite());
     RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-    auto& value = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
-    RectOf(value.Object()).FillParent(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_TARGET_SIZE, VALUE_MARGIN);
-    openButtonImage->Object().Add<TextRowLayout>().Text = &value;
+    auto& valueText = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
+    RectOf(valueText.Object()).FillParent(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_TARGET_SIZE, VALUE_MARGIN);
+    openButtonImage->Object().Add<TextRowLayout>().Text = &valueText;
     auto& icon = AddIcon(openButtonImage->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
     RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
-    field.Value = &value;
+    field.Value = &valueText;
     field.OpenButton = &openButtonImage->Object().template Add<Button>();
   }
-  object.SetActive(wasActive);
+  fieldObject.SetActive(wasActive);
   return field;
 }
 
 }  // namespace
 
 Ref<IAttributeField> AttributeFieldFactory::Create(const AttributeFieldViewModel& attributeField) const {
-  const AttributeInfoViewModel* info = FindIn(_attributesInfos, attributeField.Alias);
-  const std::string& name = attributeField.Alias;
+  const AttributeInfoViewModel* attributeInfo = FindIn(_attributesInfos, attributeField.Alias);
+  const std::string& objectName = attributeField.Alias;
   IAttributeField* field = nullptr;
-  if (!info) {
-    field = &AddField<AttributeField>(*_container, name);
-  } else if (const auto type = FieldTypeComparer::GetFieldValueType(info->FieldType);
-             type == FieldTypeComparer::FieldType::Guid || !info->IsDisplayable) {
-    const auto hiddenObject = SceneObject::Create(name, &*_container);
+  if (!attributeInfo) {
+    field = &AddField<AttributeField>(*_container, objectName);
+  } else if (const auto type = FieldTypeComparer::GetFieldValueType(attributeInfo->FieldType);
+             type == FieldTypeComparer::FieldType::Guid || !attributeInfo->IsDisplayable) {
+    const auto hiddenObject = SceneObject::Create(objectName, &*_container);
     hiddenObject->SetActive(false);
     field = &hiddenObject->Add<HiddenAttributeField>();
-  } else if (info->Type == AttributeType::CodedValue && !info->Values.empty()) {
-    auto& dropDown = AddField<PredefinedDropDownButton>(*_container, name);
-    dropDown.Window = _dropDownWindow;
-    field = &dropDown;
-  } else if (info->Type != AttributeType::CodedValue && type == FieldTypeComparer::FieldType::DateTime) {
-    auto& date = AddField<PredefinedDateTimeField>(*_container, name);
-    date.Picker = _datePicker;
-    field = &date;
-  } else if (info->Type <= AttributeType::Range) {
-    field = &AddField<PredefinedInputfield>(*_container, name);
+  } else if (attributeInfo->Type == AttributeType::CodedValue && !attributeInfo->Values.empty()) {
+    auto& dropDownField = AddField<PredefinedDropDownButton>(*_container, objectName);
+    dropDownField.ValueListWindow = _dropDownWindow;
+    field = &dropDownField;
+  } else if (attributeInfo->Type != AttributeType::CodedValue && type == FieldTypeComparer::FieldType::DateTime) {
+    auto& dateField = AddField<PredefinedDateTimeField>(*_container, objectName);
+    dateField.Calendar = _datePicker;
+    field = &dateField;
+  } else if (attributeInfo->Type <= AttributeType::Range) {
+    field = &AddField<PredefinedInputfield>(*_container, objectName);
   } else {
     throw std::invalid_argument("Field type out of range");
   }

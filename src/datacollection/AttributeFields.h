@@ -46,7 +46,7 @@ class VisibleAttributeField : public Component, public IAttributeField {
   }
   void BeginEditing();
   void EndEditing();
-  const AttributeFieldViewModel& Model() const { return _model; }
+  const AttributeFieldViewModel& Model() const { return _fieldModel; }
   // Returns the minimum and the maximum as texts. std::nullopt if the attribute is not a range.
   std::optional<std::pair<std::string, std::string>> Range() const;
   bool IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const;
@@ -55,7 +55,7 @@ class VisibleAttributeField : public Component, public IAttributeField {
  private:
   void ShowContentStateOnUI(bool isValid);
 
-  AttributeFieldViewModel _model;
+  AttributeFieldViewModel _fieldModel;
 };
 
 // A text field for an attribute without a description.
@@ -91,7 +91,7 @@ class PredefinedDropDownButton : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DropDownWindow> Window;  // shared by all fields of a form
+  Ref<DropDownWindow> ValueListWindow;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
   bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
@@ -112,7 +112,7 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DatePicker> Picker;  // shared by all fields of a form
+  Ref<DatePicker> Calendar;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
   bool IsContentValid() const override { return IsAcceptable(_storedDate); }
@@ -127,19 +127,19 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _storedDate;  // milliseconds since 1970, or the record's text if it is not a date
+  std::string _storedDate;  // milliseconds since 1970; any other text of the record stays unchanged
 };
 
-// Stores the value of an attribute that is not displayed.
+// An invisible field: only holds the value of an attribute that the form does not display.
 class HiddenAttributeField : public Component, public IAttributeField {
  public:
   plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
   bool IsContentValid() const override { return true; }
   AttributeFieldDto GetAttributeData() const override;
-  void Initialize(const AttributeFieldViewModel& attributeField) override { _model = attributeField; }
+  void Initialize(const AttributeFieldViewModel& attributeField) override { _fieldModel = attributeField; }
 
  private:
-  AttributeFieldViewModel _model;
+  AttributeFieldViewModel _fieldModel;
 };
 
 // Creates the field that fits an attribute's type.

@@ -59,9 +59,9 @@ void DataCollectionMenuController::Initialize(
 }
 
 void DataCollectionMenuController::ShowAccuracyBubbles(
-    LocationCorrectorsOrchestratorWrapper& corrections,
+    LocationCorrectorsOrchestratorWrapper& correctors,
     const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
-  AccuracyBubbles->Initialize(corrections, _options->GetOptions().MeasurementSystem, bubbleState);
+  AccuracyBubbles->Initialize(correctors, _options->GetOptions().MeasurementSystem, bubbleState);
   AccuracyBubbles->SetAccuracyBubblesVisible(true);
 }
 
@@ -103,7 +103,7 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
 }
 
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
-    const PlacemarkCreationTemplateViewModel& model) const {
+    const PlacemarkCreationTemplateViewModel& templateModel) const {
   const ApplicationOptionsViewModel options = _options->GetOptions();
   const bool isReceiverOnPole = options.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
@@ -112,9 +112,8 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
-  // The object starts at the receiver's fix if that is accurate enough, otherwise at the user. An accurate fix is
-  // ignored if the receiver may have been moved since the fix. At a fix, the altitude also comes from the fix, because
-  // the scene may not use the receiver's heights yet.
+  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixStillUsable(), otherwise at the user. At the
+  // fix, the object's altitude comes from the fix, too, because the scene may not use the receiver's heights yet.
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData initialData{{userLocation.Latitude, userLocation.Longitude, 0},
                           canPlaceAtFix,
@@ -128,20 +127,20 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   }
 
   // The placement screen changes the record, so it gets a copy of the template's record.
-  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.Template);
+  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*templateModel.Template);
   newRecord->Geometry = CopyOf(newRecord->Geometry);
   return {.FullDataViewModel = newRecord,
-          .AttributesInfos = model.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-          .HeaderText = model.FeatureLayerName,
-          .FeatureLayerConfigurationId = model.FeatureLayerConfigurationId,
-          .DataSourceId = model.DataSourceId,
-          .CompanyId = model.CompanyId,
-          .CompanySlug = model.CompanySlug,
-          .DataSourceSlug = model.DataSourceSlug,
+          .AttributesInfos = templateModel.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+          .HeaderText = templateModel.FeatureLayerName,
+          .FeatureLayerConfigurationId = templateModel.FeatureLayerConfigurationId,
+          .DataSourceId = templateModel.DataSourceId,
+          .CompanyId = templateModel.CompanyId,
+          .CompanySlug = templateModel.CompanySlug,
+          .DataSourceSlug = templateModel.DataSourceSlug,
           .InitialPointData = initialData,
           .ReadGnssData = fix,
           .InitialPoleHeight = poleHeight,
-          .HasValuesOfLastObject = model.HasValuesOfLastObject};
+          .HasValuesOfLastObject = templateModel.HasValuesOfLastObject};
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
@@ -153,8 +152,8 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 // If the outcome of an earlier request is unknown, the object may be stored already, and a new request would create it
 // twice. So the user must confirm the new request.
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
-  FindStoredObject();
-  if (_createdObject || _possiblyStoredForms.empty()) return Send(templateDto);
+  DetectCreatedObject();
+  if (_createdObject || _formsWithUnknownOutcome.empty()) return Send(templateDto);
   ObjectForm->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
                                    [this, templateDto] { Send(templateDto); });
 }
@@ -165,7 +164,7 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
   _sending.Send({.SendRequests = [this, templateDto] { return Save(templateDto); },
-                 .OnStored = [this] { CloseIfAllIsStored(); },
+                 .OnStored = [this] { CloseFormIfSaved(); },
                  .ReopenForm = [this] { ReopenForm(); },
                  .ReloadRecord =
                      [this] {
@@ -175,9 +174,9 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
 }
 
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
-  FindStoredObject();
+  DetectCreatedObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
-  if (_possiblyStoredForms.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
+  if (_formsWithUnknownOutcome.empty()) _idsOnLayerBeforeSending = FindPlacemarkIdsOnLayer();
   return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
                                   "SystemMessages/placemark_creation_successfully",
                                   "SystemMessages/placemark_dont_creation_successfully");
@@ -193,18 +192,18 @@ std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() co
 
 // Finds out if a request with an unknown outcome has created the object. After such a request, the scene reloads the
 // layer: a new placemark at the position that was sent is the created object.
-void DataCollectionMenuController::FindStoredObject() {
-  if (_createdObject || _possiblyStoredForms.empty()) return;
-  PlacemarkInitializationViewModel model = ObjectForm->Model();
-  for (const std::string& id : FindPlacemarkIdsOnLayer())
-    for (const PlacemarkCreationDto& form : _possiblyStoredForms) {
-      if (_placemarkIdsBeforeSending.contains(id) ||
-          !ExistingObject::IsPlacemarkShownAt(form.Geometry, model.DataSourceId, id))
+void DataCollectionMenuController::DetectCreatedObject() {
+  if (_createdObject || _formsWithUnknownOutcome.empty()) return;
+  PlacemarkInitializationViewModel createdModel = ObjectForm->Model();
+  for (const std::string& placemarkId : FindPlacemarkIdsOnLayer())
+    for (const PlacemarkCreationDto& form : _formsWithUnknownOutcome) {
+      if (_idsOnLayerBeforeSending.contains(placemarkId) ||
+          !ExistingObject::IsPlacemarkShownAt(form.Geometry, createdModel.DataSourceId, placemarkId))
         continue;
-      model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
-      model.FullDataViewModel->Id = id;
+      createdModel.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*createdModel.FullDataViewModel);
+      createdModel.FullDataViewModel->Id = placemarkId;
       NotifyUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
-      return SetCreatedObject(model, form);
+      return SetCreatedObject(createdModel, form);
     }
 }
 
@@ -229,11 +228,11 @@ void DataCollectionMenuController::ReloadTemplates() {
   auto reloadTask = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
   reloadTask.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
     if (task.IsFaulted() || _createdObject || _sending.IsInProgress()) return;
-    for (const TemplatePtr& entry : task.Result())
-      if (AreEquals(*entry, *_currentTemplate)) {
-        _currentTemplate = entry;
-        return ObjectForm->UpdateAttributes(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-                                            *entry->Template);
+    for (const TemplatePtr& reloadedTemplate : task.Result())
+      if (AreEquals(*reloadedTemplate, *_currentTemplate)) {
+        _currentTemplate = reloadedTemplate;
+        return ObjectForm->UpdateAttributes(
+            reloadedTemplate->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()), *reloadedTemplate->Template);
       }
   });
   RunCoroutine(reloadTask, *this);
@@ -241,7 +240,7 @@ void DataCollectionMenuController::ReloadTemplates() {
 
 // Closes the form if the server has stored all its values. If the response was late, the user may have changed some
 // values in the meantime: then the form stays open.
-void DataCollectionMenuController::CloseIfAllIsStored() {
+void DataCollectionMenuController::CloseFormIfSaved() {
   const auto form = ObjectForm->Content();
   if (!form || !_createdObject->Matches(*form)) return;
   // The next object from this template starts with the values of this form.
@@ -256,18 +255,18 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
                                                                    PlacemarkInitializationViewModel model) {
   const PlacemarkFullPtr templateRecord = _currentTemplate->Template;
   const GeometryDtoPtr recordedGeometry = ExistingObject::WithRecordedHeights(templateDto.Geometry, *templateRecord);
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
+  const auto createdRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
   const PointGeometry firstVertex = PointsOf(ToGeometry(recordedGeometry)).at(0);
-  record->Latitude = firstVertex.Latitude;
-  record->Longitude = firstVertex.Longitude;
-  record->Altitude = firstVertex.Altitude;
+  createdRecord->Latitude = firstVertex.Latitude;
+  createdRecord->Longitude = firstVertex.Longitude;
+  createdRecord->Altitude = firstVertex.Altitude;
   const auto creationTask = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
-      ExistingObject::LayerOf(model), record->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
-      record, templateDto.Geometry, recordedGeometry));
+      ExistingObject::LayerOf(model), createdRecord->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
+      createdRecord, templateDto.Geometry, recordedGeometry));
   co_yield creationTask.Run();
-  if (MayHaveStoredRecord(creationTask.Exception())) _possiblyStoredForms.push_back(templateDto);
+  if (MayHaveStoredRecord(creationTask.Exception())) _formsWithUnknownOutcome.push_back(templateDto);
   creationTask.Wait();
-  model.FullDataViewModel = record;
+  model.FullDataViewModel = createdRecord;
   SetCreatedObject(model, templateDto);
   _createdObject->ShowInScene();
 }

@@ -6,12 +6,12 @@
 namespace plom {
 
 void DataCollectionSearch::SearchByConcreteDataSourceTemplates(const Guid& datasourceId) {
-  _openFolder = datasourceId;
+  _openFolderId = datasourceId;
   UpdateSearchStatus();
 }
 
 void DataCollectionSearch::SearchByAllTemplates() {
-  _openFolder.reset();
+  _openFolderId.reset();
   UpdateSearchStatus();
 }
 
@@ -24,14 +24,14 @@ void DataCollectionSearch::UpdateSearchResult(std::string keyword) {
 // that match the open folder and the search text.
 void DataCollectionSearch::UpdateSearchStatus() const {
   const bool isSearching = !_searchText.empty();
-  const bool showsFolders = !isSearching && !_openFolder && FolderRows.size() > 1;
+  const bool showsFolders = !isSearching && !_openFolderId && FolderRows.size() > 1;
   for (const auto& folderRow : FolderRows) folderRow->SetActive(showsFolders);
   for (const auto& recentRow : RecentRows) recentRow->SetActive(!isSearching);
   for (const TemplateRow& row : TemplateRows) {
-    const bool isInOpenFolder = !_openFolder || row.DataSourceId == *_openFolder;
+    const bool isInOpenFolder = !_openFolderId || row.DataSourceId == *_openFolderId;
     const bool matchesSearch = ContainsForUser(row.Name, _searchText);
     row.RowObject->SetActive(isInOpenFolder && matchesSearch && !showsFolders);
-    row.DataSourceTitle->SetActive(!_openFolder);
+    row.DataSourceTitle->SetActive(!_openFolderId);
   }
   if (!TemplateRows.empty()) ScrollToTop(*TemplateRows.front().RowObject->Parent());
 }

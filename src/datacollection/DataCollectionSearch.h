@@ -25,7 +25,7 @@ class DataCollectionSearch {
 
  private:
   void UpdateSearchStatus() const;
-  std::optional<Guid> _openFolder;
+  std::optional<Guid> _openFolderId;
   std::string _searchText;
 };
 

@@ -18,7 +18,7 @@
 namespace plom {
 namespace {
 
-// Returns the origin without its altitude, because heights in the scene are relative to the scene's root objects.
+// Returns the scene's origin without its altitude, because GetCoordinates() converts only horizontal positions.
 GeoCoordinate SceneOrigin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
 
 // True if captions and attributes can be matched by their order: there are equally many, and no caption is the key of
@@ -49,9 +49,9 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
 GeoCoordinate DataCollectionUtils::MeasuredPosition(const GnssData& fix, double poleHeight, bool isReceiverOnPole) {
   GeoCoordinate position = ToGeoCoordinate(fix);
   if (!isReceiverOnPole) {
-    const LocationEstimate estimate = LocateUser();
-    const bool isSceneReliable = estimate.Source == LocationSource::Scene && IsTrackingUsable();
-    position = isSceneReliable ? estimate.Position
+    const LocationEstimate userEstimate = LocateUser();
+    const bool isSceneReliable = userEstimate.Source == LocationSource::Scene && IsTrackingUsable();
+    position = isSceneReliable ? userEstimate.Position
                                : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
@@ -120,9 +120,9 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
     const auto& [key, info] = attributesInfos[i];
     const auto matchingCaption = canMatchByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
                                                  : std::ranges::find(captions, key, &KeyValue::Key);
-    const KeyValue description = matchingCaption == captions.end() ? KeyValue{key, {}} : *matchingCaption;
+    const KeyValue caption = matchingCaption == captions.end() ? KeyValue{key, {}} : *matchingCaption;
     const auto* value = FindIn(placemark.DynamicProperties, key);
-    fields.push_back({info, description.Key, key.empty() ? description.Key : key, value ? *value : description.Value});
+    fields.push_back({info, caption.Key, key.empty() ? caption.Key : key, value ? *value : caption.Value});
   }
   return fields;
 }

@@ -12,16 +12,16 @@ struct DataCollectionUtils {
   static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres; for companies without a limit of their own
   static constexpr double MAX_FIX_AGE = 3;              // seconds
 
-  // Returns the newest fix, moved to the antenna's current position. Returns an invalid fix if the newest one is older
-  // than MAX_FIX_AGE, or if the receiver was left behind.
+  // Returns the newest fix with the antenna's current position: adds the phone's movement since the fix. The result is
+  // invalid if the fix is invalid or older than MAX_FIX_AGE, or if the receiver was left behind.
   static GnssData ReadGnss(IGnssManager& gnssManager);
-  // Returns the position on the ground that the receiver measures. The result has an altitude only if the fix has one.
+  // Returns the point on the ground that a fix measures. The result has an altitude only if the fix has one.
   // - With a pole, this is the foot of the pole.
   // - Without a pole, this is the point below the phone. Its latitude and longitude come from the scene if the user's
   //   position in the scene is reliable, because that is steadier than a fix.
   static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
-  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // needs the mode ExternalOnly and an accurate fix
+  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
   // True if a fix can still be used for the receiver's current position. One of these conditions is enough:
   // - Tracking has neither jumped nor been interrupted since the fix.
   // - Tracking is usable now, and the receiver is not on a pole.
@@ -42,8 +42,8 @@ struct DataCollectionUtils {
   static std::vector<AttributeFieldViewModel> GetAttributeFields(
       const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
 
-  // Converts the height at which a new object was placed to the height that its record stores. The template's record
-  // defines how heights are stored.
+  // Converts the altitude of a new object to the height that its record stores. The altitude is in metres above the
+  // ellipsoid, or 0 on the ground. The template's record defines how heights are stored.
   static double ToRecordedHeight(const NewPosition& placedPosition, const PlacemarkDataViewModel& templateRecord);
 };
 

@@ -11,7 +11,7 @@ namespace {
 using namespace std::chrono;
 
 constexpr int DAYS_PER_WEEK = 7, SHOWN_WEEKS = 6;
-constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, SHOWN_WEEKS + 1};  // with the row of weekdays
+constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, SHOWN_WEEKS + 1};  // columns and rows, with the row of weekday names
 const Vector2 MARGINS_AND_HEADER_SIZE(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_TARGET_SIZE);
 const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_TARGET_SIZE + MARGINS_AND_HEADER_SIZE;
 

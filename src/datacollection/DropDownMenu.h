@@ -1,4 +1,4 @@
-// A group of buttons that another button shows and hides. It also hides by itself after some time.
+// A group of buttons that another button shows and hides. The group also hides after some time without a click.
 #pragma once
 
 #include "Button.h"

@@ -14,9 +14,9 @@ namespace {
 void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
-  // The record has an altitude of its own, besides those of its vertices. If the record had no vertices, it gets the
-  // first vertex's altitude. Otherwise, its altitude changes only if it has one, and if the first vertex's altitude has
-  // changed.
+  // The record also has an altitude of its own. The first vertex's altitude replaces it in two cases:
+  // - The record had no vertices.
+  // - The record has an altitude, and the first vertex's altitude has changed.
   if (verticesBefore.empty() ||
       (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
     record.Altitude = firstVertex.Altitude.value_or(0);
@@ -42,8 +42,8 @@ bool IsLocationChanged(const std::vector<PointGeometry>& verticesBefore, const G
       [](const PointGeometry& a, const PointGeometry& b) { return IsSamePosition(a, b) && IsSameHeight(a, b); });
 }
 
-// Replaces the positions and heights that the user has changed by NaN. Returns an empty list if the number of vertices
-// has changed.
+// Returns the vertices, with NaN in place of each position and each height that the user has changed. Returns an empty
+// list if the number of vertices has changed.
 std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices,
                                                const GeometryDtoPtr& placedGeometry) {
   constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
@@ -64,7 +64,7 @@ std::vector<NewPosition*> PositionsOf(IGeometryDto& placedGeometry) {
   return positions;
 }
 
-// Returns the recorded position of a placemark that is in the scene. For a line, it is the first vertex. std::nullopt
+// Returns the recorded position of a placemark that is in the scene. For a line, this is its first vertex. std::nullopt
 // if the placemark is not loaded.
 std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::string& placemarkId) {
   const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
@@ -105,7 +105,7 @@ std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFiel
 
 ExistingObject::ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
                                const GeometryPtr& geometry, PlacemarkFullPtr templateRecord)
-    : _model(std::move(model)),
+    : _objectModel(std::move(model)),
       _savedAttributes(std::move(attributes)),
       _savedVertices(PointsOf(geometry)),
       _templateRecord(std::move(templateRecord)) {}
@@ -121,7 +121,7 @@ bool ExistingObject::Matches(const PlacemarkCreationDto& form) const {
 }
 
 PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDto& form) const {
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_model.FullDataViewModel);
+  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_objectModel.FullDataViewModel);
   WriteAttributes(ChangedAttributes(_savedAttributes, form.Attributes), *record);
   SetGeometry(*record, ToGeometry(form.Geometry));
   return record;
@@ -129,8 +129,8 @@ PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDt
 
 Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
   if (Matches(form)) co_return;
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const auto reloadTask = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
+  const auto reloadTask = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_objectModel), record.Id));
   co_yield reloadTask.Run();
   _isRecordDeleted = plom::IsRecordDeleted(reloadTask.Exception());
   if (!reloadTask.IsFaulted()) {
@@ -162,18 +162,19 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
 
 Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changes) {
   reloadTask.Wait();
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
   PlacemarkFullDataViewModel changedRecord = record;
   WriteAttributes(changes, changedRecord);
-  std::vector<KeyValue> values;
-  for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
+  std::vector<KeyValue> changedValues;
+  for (const AttributeFieldDto& change : changes) changedValues.push_back({change.Alias, change.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
   // Removes the changed attributes, because their values are uncertain until the response.
   std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {
     return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
   });
   const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
-      LayerOf(_model), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties, std::move(values)));
+      LayerOf(_objectModel), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties,
+      std::move(changedValues)));
   co_yield updateTask.Run();
   if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedAttributes = attributesBefore;
   updateTask.Wait();
@@ -183,11 +184,12 @@ Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::v
 
 Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry) {
   reloadTask.Wait();
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
   const GeometryDtoPtr recordedGeometry = MergeWithRecord(placedGeometry);
-  // The changed coordinates are uncertain until the response.
+  // Replaces the changed coordinates by NaN, because they are uncertain until the response.
   const auto verticesBefore = std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placedGeometry));
-  const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
+  const Task<> updateTask(
+      SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_objectModel), record.Id, recordedGeometry));
   co_yield updateTask.Run();
   if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedVertices = verticesBefore;
   updateTask.Wait();
@@ -205,24 +207,24 @@ GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placedG
 }
 
 GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placedGeometry) const {
-  const GeometryDtoPtr recordedGeometry =
+  const GeometryDtoPtr mergedGeometry =
       _templateRecord ? WithRecordedHeights(placedGeometry, *_templateRecord) : CopyOf(placedGeometry);
-  const std::vector<NewPosition*> positions = PositionsOf(*recordedGeometry);
-  const std::vector<PointGeometry> currentVertices = PointsOf(_model.FullDataViewModel->Geometry);
+  const std::vector<NewPosition*> mergedPositions = PositionsOf(*mergedGeometry);
+  const std::vector<PointGeometry> recordedVertices = PointsOf(_objectModel.FullDataViewModel->Geometry);
   const std::vector<PointGeometry> unchangedCoordinates = ReplaceChangesByNan(_savedVertices, placedGeometry);
-  if (unchangedCoordinates.size() != currentVertices.size()) return recordedGeometry;  // the vertices cannot be matched
-  for (std::size_t i = 0; i < currentVertices.size(); ++i) {
+  if (unchangedCoordinates.size() != recordedVertices.size()) return mergedGeometry;  // the vertices cannot be matched
+  for (std::size_t i = 0; i < recordedVertices.size(); ++i) {
     if (!std::isnan(unchangedCoordinates[i].Altitude.value_or(0)))
-      positions[i]->AltOrNull = currentVertices[i].Altitude;
+      mergedPositions[i]->AltOrNull = recordedVertices[i].Altitude;
     if (std::isnan(unchangedCoordinates[i].Latitude)) continue;
-    positions[i]->Lat = currentVertices[i].Latitude;
-    positions[i]->Long = currentVertices[i].Longitude;
+    mergedPositions[i]->Lat = recordedVertices[i].Latitude;
+    mergedPositions[i]->Long = recordedVertices[i].Longitude;
   }
-  return recordedGeometry;
+  return mergedGeometry;
 }
 
 void ExistingObject::ShowInScene() const {
-  const PlacemarkPtr placemark = _model.ToBaseModel();
+  const PlacemarkPtr placemark = _objectModel.ToBaseModel();
   placemark->Geometry = CopyOf(placemark->Geometry);
   SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
 }

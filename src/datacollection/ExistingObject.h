@@ -38,7 +38,7 @@ class ExistingObject {
   Routine SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry);
   GeometryDtoPtr MergeWithRecord(const GeometryDtoPtr& placedGeometry) const;
 
-  PlacemarkInitializationViewModel _model;
+  PlacemarkInitializationViewModel _objectModel;
   // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing
   // here, so that the next SaveChanges() sends them again.
   std::vector<AttributeFieldDto> _savedAttributes;

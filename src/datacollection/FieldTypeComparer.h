@@ -24,8 +24,8 @@ struct FieldTypeComparer {
   // corrected.
   static std::string ToStoredFormat(std::string value, FieldType type);
 
-  // Both functions expect a value in the format of ToStoredFormat(). IsRangeValueValid() expects dates as milliseconds
-  // since 1970, and accepts neither the minimum nor the maximum itself.
+  // The next two functions expect a value in the format of ToStoredFormat(). IsRangeValueValid() expects dates as
+  // milliseconds since 1970, and accepts neither the minimum nor the maximum itself.
   static bool IsInputfieldValueValid(const std::string& value, FieldType type);
   static bool IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                 FieldType type);

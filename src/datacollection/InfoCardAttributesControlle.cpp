@@ -11,11 +11,11 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
                                                          const JsonMap<AttributeInfoViewModel>& attributesInfos,
                                                          bool isExistingObject) {
   _isExistingObject = isExistingObject;
-  const AttributeFieldFactory factory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
+  const AttributeFieldFactory fieldFactory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
   try {
     for (const AttributeFieldViewModel& model :
          DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
-      _fields.push_back(factory.Create(model));
+      _fields.push_back(fieldFactory.Create(model));
       SubscribeToField(*_fields.back());
     }
   } catch (...) {
@@ -53,8 +53,8 @@ std::string InfoCardAttributesControlle::FirstInvalidCaption() const {
 
 void InfoCardAttributesControlle::ScrollToInvalidField() const {
   const auto* field = dynamic_cast<const Component*>(FindInvalidField());
-  auto* list = FieldsContainer->GetInParents<ScrollView>();
-  if (field && list) list->ScrollTo(RectOf(field->Object()));
+  auto* scrollView = FieldsContainer->GetInParents<ScrollView>();
+  if (field && scrollView) scrollView->ScrollTo(RectOf(field->Object()));
 }
 
 std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() const {

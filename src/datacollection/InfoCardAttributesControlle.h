@@ -33,7 +33,7 @@ class InfoCardAttributesControlle : public Component {
   void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
 
   std::vector<Ref<IAttributeField>> _fields;
-  std::vector<AttributeFieldDto> _initialAttributes;  // the result of GetAttributes() when the form was opened
+  std::vector<AttributeFieldDto> _initialAttributes;  // the result of GetAttributes() right after the fields were added
   bool _isExistingObject = false;
 };
 

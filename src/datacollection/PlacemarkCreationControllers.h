@@ -19,10 +19,10 @@ class IPlacemarkCreationController {
   virtual GeometryDtoPtr CreateGeometry() const = 0;
 
  protected:
-  // True if a point keeps its recorded height when it is moved:
+  // True if a point or a vertex keeps its recorded height when it is moved:
   // - A height above the ground always stays.
   // - If an existing object has no known height, its record stays unchanged until the user or a receiver sets a height.
-  bool MustKeepHeight(const std::optional<double>& recordedHeight) const;
+  bool MustKeepRecordedHeight(const std::optional<double>& recordedHeight) const;
 
   const bool KeepsRecordedHeights, IsExistingObject;
   const Ref<plom::PointerPlacementController> PointerPlacement;
@@ -56,8 +56,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
   void AddPointRequest();
-  // These two functions move the active vertex to the pointer, or delete it. If the user may mean another vertex, they
-  // only ask the user to tap one.
+  // Move the active vertex to the pointer, or delete this vertex. If the user may mean another vertex, both functions
+  // only ask the user to tap a vertex.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
@@ -73,13 +73,13 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   };
   static std::vector<PointDto> PointsOf(const Line& line);
   void LoadRecordedVertices(double poleHeight);
-  void ComputePositions(Line& line) const;
+  void ComputeScenePositions(Line& line) const;
   Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
   void CopyDepthFrom(int sourceIndex, Vertex& vertex) const;
-  bool CheckActiveVertexIsMeant() const;
+  bool CheckUserMeansActiveVertex() const;
   float HeightAboveGround(const Vertex& vertex) const;
-  void ApplyEdit(Line line);
-  void ApplyPlacedVertex(Line line, const char* messageKey);
+  void CommitEdit(Line line);
+  void CommitPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
   void SelectVertex(int vertexIndex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;

@@ -12,8 +12,8 @@ namespace plom {
 struct InitialData {
   GeoCoordinate InialLocation;
   bool IsAbsoluteElevation = false;  // the altitude is above the ellipsoid, not above the ground
-  bool IsExternalGnss = false;
-  Vector3 InitialPosition{0};  // position in the world
+  bool IsExternalGnss = false;       // an external receiver measures the heights
+  Vector3 InitialPosition{0};        // position in the world
 };
 
 // The object that is created or changed. The placement screen may change the record, so pass a copy.

@@ -31,15 +31,15 @@ class PlacemarkCreationMenuController : public Component {
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;
   std::vector<Ref<Button>> VertexButtons;  // add, move, delete a vertex
-  Ref<DialogScreenController> Dialog;      // covers the canvas, and is shared by all its screens
+  Ref<DialogScreenController> Dialog;      // covers the canvas; other screens on the canvas use it, too
 
-  // Starts a placement. Call Enable() first. If this fails, for example because of an attribute with an unknown type,
-  // throws an exception and disposes of the placement.
+  // Starts a placement. Call Enable() first. If the start fails, for example because of an attribute with an unknown
+  // type, throws an exception and disposes of the placement.
   void Initialize(PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
-  // Replaces the form's fields after the attributes were changed in the office. The record has the values of new
-  // attributes. The user's input stays.
+  // Replaces the form's fields after the attributes were changed in the office. The user's input stays. New attributes
+  // get their values from the record.
   void UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
                         const PlacemarkFullDataViewModel& record);
   // Shows the screen. After Disable(), the user continues the same placement. The scene shows its relief until
@@ -48,7 +48,7 @@ class PlacemarkCreationMenuController : public Component {
   void Disable();
   void Dispose();
 
-  const PlacemarkInitializationViewModel& Model() const { return _model; }
+  const PlacemarkInitializationViewModel& Model() const { return _objectModel; }
   // The current input. std::nullopt if a line has fewer than two vertices, or if nothing is being placed.
   std::optional<PlacemarkCreationDto> Content() const;
 
@@ -66,11 +66,11 @@ class PlacemarkCreationMenuController : public Component {
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
   void UpdateFormWarning() const;
-  std::string ScenarioName() const;  // name of the form's animation for this orientation and state
+  std::string SheetScenarioName() const;  // depends on the orientation, and on whether the pointer can be moved
   void SetScenarioRelatedToPlacementState();
   void ArrangeForOrientation() const;
   void CloseSheet();
-  std::string PositionHint(const GeoCoordinate& position) const;
+  std::string DistanceHint(const GeoCoordinate& position) const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
@@ -79,7 +79,7 @@ class PlacemarkCreationMenuController : public Component {
   void Submit();
   void ShowPlacemarkInfoRequest();
 
-  PlacemarkInitializationViewModel _model;
+  PlacemarkInitializationViewModel _objectModel;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   std::optional<PoleHeightDetector> _poleHeightDetector;
   std::unique_ptr<IPlacemarkCreationController> _geometryController;

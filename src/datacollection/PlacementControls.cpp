@@ -38,9 +38,9 @@ bool CameraControl::Update(PlacementType type, float seconds) {
 }
 
 std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
-  Vector3 hit;
-  if (SingletonOf<ISceneReferenceFrame>().GetLandscape().RaycastToHighPoly(ViewRay(), MAX_VIEW_DISTANCE, hit))
-    return hit;
+  Vector3 groundPoint;
+  if (SingletonOf<ISceneReferenceFrame>().GetLandscape().RaycastToHighPoly(ViewRay(), MAX_VIEW_DISTANCE, groundPoint))
+    return groundPoint;
   return {};
 }
 
@@ -66,18 +66,19 @@ bool CameraControl::IsAtTarget() const {
 std::optional<float> CameraControl::AimedHeight() const {
   const Ray viewRay = ViewRay();
   const Vector3 offsetToPointer = SkipY(_pointer->Position() - viewRay.Origin), forward = SkipY(viewRay.Direction);
-  const float forwardToPointer = glm::dot(forward, offsetToPointer);
-  const float distance =
-      forwardToPointer > 0 ? glm::dot(offsetToPointer, offsetToPointer) / forwardToPointer : MAX_VIEW_DISTANCE;
-  if (distance >= MAX_VIEW_DISTANCE || glm::length(offsetToPointer) > PlacementStrategy::MAX_DISTANCE) return {};
-  return viewRay.PointAt(distance).y;
+  const float forwardDotOffset = glm::dot(forward, offsetToPointer);
+  const float distanceAlongRay =
+      forwardDotOffset > 0 ? glm::dot(offsetToPointer, offsetToPointer) / forwardDotOffset : MAX_VIEW_DISTANCE;
+  if (distanceAlongRay >= MAX_VIEW_DISTANCE || glm::length(offsetToPointer) > PlacementStrategy::MAX_DISTANCE)
+    return {};
+  return viewRay.PointAt(distanceAlongRay).y;
 }
 
 bool CameraControl::MovePointerVertically() {
-  const auto height = AimedHeight();
-  const auto heightBefore = std::exchange(_lastAimedHeight, height);
-  return height && heightBefore && *height != *heightBefore &&
-         _placementStrategy.IncreaseElevation(*height - *heightBefore);
+  const auto aimedHeight = AimedHeight();
+  const auto previousAimedHeight = std::exchange(_lastAimedHeight, aimedHeight);
+  return aimedHeight && previousAimedHeight && *aimedHeight != *previousAimedHeight &&
+         _placementStrategy.IncreaseElevation(*aimedHeight - *previousAimedHeight);
 }
 
 bool HandControl::Drag(PlacementType type, const Vector2& millimetres) {
@@ -99,12 +100,12 @@ bool HandControl::DragHorizontally(const Vector2& millimetres) {
     return _placementStrategy.SetHorizontalPosition(position + _xDirection * (SWIPE_SENSITIVITY * millimetres.x));
   }
   _pointer->ShowFadeEffect(millimetres.y < 0 ? FadeDirection::Bottom : FadeDirection::Top);
-  Vector3 direction = _pointer->Object().Forward();
+  Vector3 moveDirection = _pointer->Object().Forward();
   if (millimetres.y > 0 && !IsInCameraView(position)) {  // moves the pointer into the view
     const Ray viewRay = ViewRay();
-    direction = viewRay.PointAt(CAMERA_FORWARD_OFFSET) - position;
+    moveDirection = viewRay.PointAt(CAMERA_FORWARD_OFFSET) - position;
   }
-  return _placementStrategy.SetHorizontalPosition(position + direction * (SWIPE_SENSITIVITY * millimetres.y));
+  return _placementStrategy.SetHorizontalPosition(position + moveDirection * (SWIPE_SENSITIVITY * millimetres.y));
 }
 
 void HandControl::EndDrag() {

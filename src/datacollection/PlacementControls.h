@@ -14,11 +14,11 @@ PLOM_DESCRIBE_ENUM(PlacementControlType, Hand, Camera, Auto)
 class IPlacementControl {
  public:
   virtual ~IPlacementControl() = default;
-  virtual void ResetTarget() {}
+  virtual void ResetTarget() {}  // called when this control starts to move the pointer
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  virtual bool IsAtTarget() const { return true; }  // false while the pointer is not where the camera looks
+  virtual bool IsAtTarget() const { return true; }  // for CameraControl: true if the camera looks at the pointer
 };
 
 // Keeps the pointer at the user's position.

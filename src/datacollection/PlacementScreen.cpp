@@ -27,15 +27,15 @@ SceneObject& AddRow(SceneObject& parent, const char* name) {
 }
 
 SceneObject& AddTouchArea(SceneObject& placementRoot) {
-  auto& area = AddImage(placementRoot, "TouchArea", TRANSPARENT);
-  RectOf(area.Object()).FillParent();
-  area.Object().Add<PointerGesture>();
-  area.Object().Add<TapGesture>();
-  area.Object().Add<TransformGesture>().AllowedKinds = TRANSFORM_TRANSLATION;
-  return area.Object();
+  auto& touchArea = AddImage(placementRoot, "TouchArea", TRANSPARENT);
+  RectOf(touchArea.Object()).FillParent();
+  touchArea.Object().Add<PointerGesture>();
+  touchArea.Object().Add<TapGesture>();
+  touchArea.Object().Add<TransformGesture>().AllowedKinds = TRANSFORM_TRANSLATION;
+  return touchArea.Object();
 }
 
-// Adds an animation for each orientation, in which the sheet slides up from below the screen.
+// Adds the animations that slide the sheet up from below the screen and down again, for each layout.
 void AddScenarios(SwipeUpScreen& swipeScreen, const Ref<RectTransform>& sheet) {
   const struct {
     const char* Name;
@@ -72,16 +72,16 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCrea
 
   SceneObject& sheet = AddRoundedPanel(placementRoot, "Sheet", Background::Sheet).Object();
   sheet.Add<SheetWidthLimiter>();
-  auto& attributes = sheet.Add<InfoCardAttributesControlle>();
-  attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
-  attributes.DropDownWindow = &AddDropDownWindow(canvasRoot);
-  attributes.DatePicker = &AddDatePicker(canvasRoot);
+  auto& attributesForm = sheet.Add<InfoCardAttributesControlle>();
+  attributesForm.FieldsContainer = &AddScrollingList(sheet, "Attributes");
+  attributesForm.DropDownWindow = &AddDropDownWindow(canvasRoot);
+  attributesForm.DatePicker = &AddDatePicker(canvasRoot);
   auto& aboveKeyboard = sheet.Add<AboveKeyboardField>();
   aboveKeyboard.ScreenRect = &RectOf(sheet);
   aboveKeyboard.MainCanvasRect = &RectOf(canvasRoot);
   aboveKeyboard.InteractionBlocker = &interactionBlocker.Object();
-  attributes.AboveKeyboardField = &aboveKeyboard;
-  controller.Attributes = &attributes;
+  attributesForm.AboveKeyboardField = &aboveKeyboard;
+  controller.Attributes = &attributesForm;
   controller.AboveKeyboardField = &aboveKeyboard;
 
   controller.Header = &AddPreviewHeader(sheet, Background::Sheet);
@@ -129,16 +129,16 @@ void AddMoreMenu(SceneObject& placementRoot, SceneObject& panel, Button& moreBut
   controller.VertexButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
   controller.VertexButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
 
-  auto& timer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
-  RectOf(timer.Object()).FillParent(4, 4, 4, 4);
+  auto& hideTimer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
+  RectOf(hideTimer.Object()).FillParent(4, 4, 4, 4);
   auto& dropDownMenu = panel.Add<DropDownMenu>();
   dropDownMenu.OpenButton = &moreButton;
   dropDownMenu.ButtonsContainer = &menuPanel;
-  dropDownMenu.HideTimer = &timer;
+  dropDownMenu.HideTimer = &hideTimer;
   controller.Menu = &dropDownMenu;
 }
 
-// Gives the button the width that the others in its row leave free.
+// Gives the button the width that the other buttons in its row leave free.
 void FillRemainingWidth(Button& button) {
   auto& layout = button.Object().Add<LayoutElement>();
   layout.PreferredSize = {0, -1};
@@ -153,9 +153,9 @@ void FillRemainingWidth(Button& button) {
 void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
   SceneObject& panel = AddRoundedPanel(placementRoot, "Panel", Background::Glass).Object();
   controller.ButtonPanel = &RectOf(panel);
-  auto& list = panel.Add<ListLayout>();
-  list.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  list.Spacing = SCREEN_SPACING;
+  auto& panelLayout = panel.Add<ListLayout>();
+  panelLayout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panelLayout.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
 
   controller.FormButton = &AddFormButton(panel);

@@ -12,7 +12,7 @@ PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneD
       _sceneManager(&SingletonOf<ISceneReferenceFrame>()) {}
 
 float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
-  constexpr float PROBE_HEIGHT = 10;  // metres above the user
+  constexpr float PROBE_HEIGHT = 10;  // metres above the camera
   const float probeY = MainCamera().Position().y + PROBE_HEIGHT;
   const float heightAboveFloor =
       _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, probeY, position.z}) : 0;
@@ -55,9 +55,9 @@ bool PlacementStrategy::IncreaseElevation(float deltaY) {
 
 void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
   if (!_pointer) return;
-  SceneObject& container = IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
+  SceneObject& newParent = IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
                                            : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
-  _pointer->Object().SetParent(&container);
+  _pointer->Object().SetParent(&newParent);
   _pointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
   MovePointer(worldPosition);
   UpdateIsPointerOnGround();

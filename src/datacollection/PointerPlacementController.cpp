@@ -18,7 +18,7 @@
 namespace plom {
 
 void PointerPlacementController::OnCreated() {
-  TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnPressed);
+  TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnTouchAreaPressed);
   auto& dragGesture = *TouchArea->Get<TransformGesture>();
   dragGesture.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
   dragGesture.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
@@ -28,9 +28,9 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
                                             PlacementControlType controlType, bool isExistingObject) {
   _pointer = std::move(pointer);
   _placementStrategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
-  _controls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
-               std::make_unique<CameraControl>(*_placementStrategy, _pointer),
-               std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
+  _placementControls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
+                        std::make_unique<CameraControl>(*_placementStrategy, _pointer),
+                        std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
   _controlType = _defaultControlType = controlType;
   _isExistingObject = isExistingObject;
   _sceneConfirmedAt = NEVER;
@@ -39,13 +39,13 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 
 // ---- the pointer's position ----
 
-PointerPlacementController::PointerState PointerPlacementController::CurrentState() const {
+PointerPlacementController::PointerState PointerPlacementController::CurrentPointerState() const {
   return {_placementStrategy->Type,
           SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
           _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
-void PointerPlacementController::RestoreState(const PointerState& state) {
+void PointerPlacementController::RestorePointerState(const PointerState& state) {
   _placementStrategy->Type = state.StrategyType;
   _placementStrategy->HasExplicitHeight = state.HasExplicitHeight;
   _placementStrategy->SetPointerPosition(
@@ -58,17 +58,17 @@ void PointerPlacementController::StartAt(PlacementStrategyType strategy, const V
                                          const TemplateMetaInfoProvider& metaInfo) {
   const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
   _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
-  RestoreState(
+  RestorePointerState(
       {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
-  _startPosition = CurrentState().Position;
+  _startPosition = CurrentPointerState().Position;
   _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
-  _stateAfterLastMove = CurrentState();
+  _stateAfterLastMove = CurrentPointerState();
 }
 
 bool PointerPlacementController::IsAtStartPosition() const {
   constexpr float START_TOLERANCE = 0.01f;  // metres
   return !_isMoveToUserPending &&
-         glm::distance(SkipY(CurrentState().Position), SkipY(_startPosition)) < START_TOLERANCE;
+         glm::distance(SkipY(CurrentPointerState().Position), SkipY(_startPosition)) < START_TOLERANCE;
 }
 
 void PointerPlacementController::CommitMove() {
@@ -77,10 +77,10 @@ void PointerPlacementController::CommitMove() {
   _positionReliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
                         : IsSceneUncertain()                   ? NEVER
                                                                : CurrentClock().MonotonicSeconds();
-  const PointerState state = CurrentState(), stateBefore = std::exchange(_stateAfterLastMove, state);
+  const PointerState state = CurrentPointerState(), stateBefore = std::exchange(_stateAfterLastMove, state);
   if (NearlyEqual(stateBefore.Position, state.Position)) return;
   TemplateEditingCommandEvent.Invoke(
-      {[this, state] { RestoreState(state); }, [this, stateBefore] { RestoreState(stateBefore); }});
+      {[this, state] { RestorePointerState(state); }, [this, stateBefore] { RestorePointerState(stateBefore); }});
 }
 
 void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix,
@@ -112,44 +112,44 @@ void PointerPlacementController::SetHeightAboveGround(float metres) {
 
 // ---- placing an object at the pointer ----
 
-bool PointerPlacementController::IsStationary() const {
+bool PointerPlacementController::IsPointerStationary() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
 
 // True if the scene may be in the wrong place, and the user has not confirmed the scene since tracking was interrupted.
-// An uncertain heading counts only if the user has placed the pointer by what the scene shows: with a drag, with the
-// camera, or by selecting an existing object. With AutoPlacementControl, it never counts.
+// An uncertain heading counts only if the pointer's position depends on the heading: after a drag, after aiming with
+// the camera, and for existing objects. With AutoPlacementControl, the heading never counts.
 bool PointerPlacementController::IsSceneUncertain() const {
-  const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (!accuracy || _sceneConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
+  const auto* accuracyManager = FindComponent<PositionAccuracyManager>();
+  if (!accuracyManager || _sceneConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
   const bool positionDependsOnHeading =
       _controlType != PlacementControlType::Auto && (_isExistingObject || !IsAtStartPosition());
-  return accuracy->IsPositionUncertain() || accuracy->HasSceneDrifted() ||
-         (positionDependsOnHeading && accuracy->IsHeadingUncertain());
+  return accuracyManager->IsPositionUncertain() || accuracyManager->HasSceneDrifted() ||
+         (positionDependsOnHeading && accuracyManager->IsHeadingUncertain());
 }
 
 // Returns the key of the question that the user must answer before the object is placed, or null. Also asks about a new
 // object at its start position: if tracking was interrupted, the user may have walked on since.
-const char* PointerPlacementController::ConfirmationQuestion() const {
+const char* PointerPlacementController::ConfirmationQuestionKey() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
-  if (!IsStationary() || _positionReliableAt == NEVER) return "Placement/scene_in_doubt";
+  if (!IsPointerStationary() || _positionReliableAt == NEVER) return "Placement/scene_in_doubt";
   if (!IsAtStartPosition() || _positionReliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
   if (_isExistingObject) return "Placement/scene_in_doubt";
   return LocateUser().Source == LocationSource::None ? "Placement/where_chosen" : nullptr;
 }
 
 void PointerPlacementController::TryPlace(const std::function<void()>& placeObject) {
-  if (!IsStationary() || _isMoveToUserPending) {
+  if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!CheckTracking()) return;
     MovePointerToTarget();
-    if (_placementType == PlacementType::Movement && !Control().IsAtTarget())
+    if (_placementType == PlacementType::Movement && !CurrentControl().IsAtTarget())
       return NotifyUser(NotificationType::Warning, "Placement/aims_too_far");
   }
   const auto markReliableAndPlace = [this, placeObject] {
     _positionReliableAt = ALWAYS;
     placeObject();
   };
-  const char* questionKey = ConfirmationQuestion();
+  const char* questionKey = ConfirmationQuestionKey();
   if (!questionKey) return markReliableAndPlace();
   const double askedAt = CurrentClock().MonotonicSeconds();
   Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, askedAt] {
@@ -186,7 +186,7 @@ void PointerPlacementController::MovePointerToTarget() {
     _placementStrategy->MetaInfo.MarkAsMoved();
     return StartAt(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(), _placementStrategy->MetaInfo);
   }
-  for (int i = 0; i < MAX_STEPS && Control().Update(_placementType, STEP_SECONDS);) ++i;
+  for (int i = 0; i < MAX_STEPS && CurrentControl().Update(_placementType, STEP_SECONDS);) ++i;
 }
 
 // ---- moving the pointer ----
@@ -207,7 +207,7 @@ void PointerPlacementController::UpdatePlacementControl(PlacementControlType typ
 void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   _placementType = type;
   _pointer->SetHandleHighlighted(type == PlacementType::Elevation);
-  if (type != PlacementType::None) Control().ResetTarget();
+  if (type != PlacementType::None) CurrentControl().ResetTarget();
   if (IsFollowingUser()) ResetHeight();
   PlacementTypeChanged.Invoke(type);
 }
@@ -221,7 +221,7 @@ void PointerPlacementController::ResetHeight() {
 
 // A press on the pointer's handle switches between horizontal moves and changes of the height. The handle has no effect
 // while the pointer follows the user.
-void PointerPlacementController::OnPressed(const PointerEvent& touch) {
+void PointerPlacementController::OnTouchAreaPressed(const PointerEvent& touch) {
   constexpr float MAX_TAP_DISTANCE = 100;  // metres
   RayHit hit;
   if (!_pointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser())
@@ -235,9 +235,9 @@ void PointerPlacementController::OnPressed(const PointerEvent& touch) {
 // false near the form's right edge, where most of the pointer is visible.
 bool PointerPlacementController::IsHiddenByForm() const {
   constexpr float VISIBLE_EDGE_WIDTH = 5;  // millimetres
-  const Vector3 screenPoint = Camera::Main()->WorldToScreen(_pointer->Position());
-  const Vector2 pointerPixel(screenPoint), edgeOffset(VISIBLE_EDGE_WIDTH * PixelsPerMillimetre(), 0);
-  return screenPoint.z > 0 && Rectangle{{}, ScreenSize()}.Contains(pointerPixel) &&
+  const Vector3 pointerScreenPoint = Camera::Main()->WorldToScreen(_pointer->Position());
+  const Vector2 pointerPixel(pointerScreenPoint), edgeOffset(VISIBLE_EDGE_WIDTH * PixelsPerMillimetre(), 0);
+  return pointerScreenPoint.z > 0 && Rectangle{{}, ScreenSize()}.Contains(pointerPixel) &&
          FormRectangle->ScreenRectangle().Contains(pointerPixel + edgeOffset);
 }
 
@@ -246,15 +246,15 @@ void PointerPlacementController::OnDragged() {
   if (!std::exchange(_isDragging, true)) _isDragIgnored = IsHiddenByForm();
   if (_isDragIgnored) return;
   const Vector2 millimetres = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
-  if (Control().Drag(_placementType, millimetres)) _hasDragMovedPointer = true;
+  if (CurrentControl().Drag(_placementType, millimetres)) _hasDragMovedPointer = true;
 }
 
 void PointerPlacementController::OnDragEnded() {
   _isDragging = false;
   if (!_pointer) return;
-  Control().EndDrag();
+  CurrentControl().EndDrag();
   if (!std::exchange(_hasDragMovedPointer, false)) return;
-  CheckTracking() ? CommitMove() : RestoreState(_stateAfterLastMove);
+  CheckTracking() ? CommitMove() : RestorePointerState(_stateAfterLastMove);
 }
 
 void PointerPlacementController::OnEveryFrame() {
@@ -264,21 +264,22 @@ void PointerPlacementController::OnEveryFrame() {
     if (_isMoveToUserPending) MovePointerToTarget();
     const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
     if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) FollowUser();
-    Control().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
+    CurrentControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
   }
   if (!_isDragging) _pointer->LookAtCamera();
-  ShowDistance();
+  UpdateDistanceLabel();
 }
 
-void PointerPlacementController::ShowDistance() const {
+void PointerPlacementController::UpdateDistanceLabel() const {
   const Camera& camera = *Camera::Main();
-  const Vector3 screenPoint = camera.WorldToScreen(_pointer->Position());
-  DistanceLabel->Object().SetActive(screenPoint.z > 0 && _placementType != PlacementType::None);
+  const Vector3 pointerScreenPoint = camera.WorldToScreen(_pointer->Position());
+  DistanceLabel->Object().SetActive(pointerScreenPoint.z > 0 && _placementType != PlacementType::None);
   const float distance = glm::distance(_pointer->Position(), camera.Object().Position());
   DistanceLabel->SetText(NumberText(std::nearbyint(distance * 100) / 100) + "m");
   const Vector2 parentCorner = RectOf(*DistanceLabel->Object().Parent()).ScreenRectangle().Minimum;
   RectOf(DistanceLabel->Object())
-      .SetAnchoredPosition((Vector2(screenPoint) - parentCorner) / CanvasOf(DistanceLabel->Object())->ScaleFactor());
+      .SetAnchoredPosition((Vector2(pointerScreenPoint) - parentCorner) /
+                           CanvasOf(DistanceLabel->Object())->ScaleFactor());
 }
 
 void PointerPlacementController::Dispose() {

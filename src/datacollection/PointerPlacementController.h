@@ -24,7 +24,7 @@ class PointerPlacementController : public Component {
   // Sets the start position, without an undo command. A new object starts at a fix or at the user. If it starts at the
   // user while IsTrackingUsable() is false, the pointer moves to the user's position when tracking works again.
   void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& metaInfo);
-  bool IsAtStartPosition() const;  // also true after the user has moved the pointer and undone that
+  bool IsAtStartPosition() const;  // true again after the user has undone all moves
   // MoveToFix() and MoveHorizontally() can be undone. The pointer keeps its height above the ground, unless the
   // location has an altitude.
   void MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix, double poleHeight);
@@ -37,7 +37,7 @@ class PointerPlacementController : public Component {
   // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. Asks the
   // user first if the scene may be in the wrong place, or if the user may have walked on while tracking was lost.
   void TryPlace(const std::function<void()>& placeObject);
-  bool IsStationary() const;  // false while the pointer follows the user or the camera
+  bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
   void MovePointerToTarget();
   // Call this after a vertex was added to a line or moved. The pointer then follows the user again, unless it follows
@@ -62,29 +62,29 @@ class PointerPlacementController : public Component {
     Vector3 Position{0};  // relative to the scene's root, which may be moved while the user walks
     bool HasExplicitHeight = false;
     TemplateMetaInfoProvider MetaInfo;
-    // When the pointer was moved to this position. Special values:
+    // When this position was last reliable: the time at which the pointer was moved here. Special values:
     // - NEVER: the scene was uncertain at that time.
-    // - ALWAYS: the pointer was moved to a fix, or an object was placed at this position.
+    // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
     double PositionReliableAt = NEVER;
   };
-  IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
+  IPlacementControl& CurrentControl() const { return *_placementControls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowingUser() const;
   void FollowUser();
   void ResetHeight();
-  PointerState CurrentState() const;
-  void RestoreState(const PointerState& state);
+  PointerState CurrentPointerState() const;
+  void RestorePointerState(const PointerState& state);
   void CommitMove();
   bool IsSceneUncertain() const;
-  const char* ConfirmationQuestion() const;
-  void OnPressed(const PointerEvent& touch);
+  const char* ConfirmationQuestionKey() const;
+  void OnTouchAreaPressed(const PointerEvent& touch);
   bool IsHiddenByForm() const;
   void OnDragged();
   void OnDragEnded();
-  void ShowDistance() const;
+  void UpdateDistanceLabel() const;
 
   Ref<TemplatePointer> _pointer;
   std::unique_ptr<PlacementStrategy> _placementStrategy;
-  std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // indexed by PlacementControlType
+  std::array<std::unique_ptr<IPlacementControl>, 3> _placementControls;  // indexed by PlacementControlType
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isExistingObject = false;

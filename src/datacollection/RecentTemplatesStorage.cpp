@@ -85,11 +85,11 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
     return false;
   }
   if (_storageFile.empty()) return false;
-  const std::string id = CreateCompanySessionId();
+  const std::string companySessionId = CreateCompanySessionId();
   auto companyTemplates =
-      std::ranges::find(_recentTemplates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
+      std::ranges::find(_recentTemplates, companySessionId, &std::pair<std::string, std::vector<TemplatePtr>>::first);
   if (companyTemplates == _recentTemplates.end())
-    companyTemplates = _recentTemplates.insert(companyTemplates, {id, {}});
+    companyTemplates = _recentTemplates.insert(companyTemplates, {companySessionId, {}});
   std::vector<TemplatePtr>& templates = companyTemplates->second;
   if (std::ranges::any_of(templates, [&](const TemplatePtr& existing) { return AreEquals(*existing, *entry); }))
     return false;

@@ -1,5 +1,5 @@
-// Stores up to ten templates that were used, separately for each company and team. The last one that was added is
-// first.
+// Stores up to ten templates that were used, separately for each company and team. The template that was added last
+// comes first.
 #pragma once
 
 #include <filesystem>
@@ -26,7 +26,7 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
   bool IsStorageNullOrEmpty() const override;
   // Does not add a template if the storage has one for the same feature layer.
   bool AddToStorage(const TemplatePtr& entry) override;
-  bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported
+  bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported: only logs an error
   bool SaveStorage() override;                                // logs an error if writing fails
   std::vector<TemplatePtr> GetDataFromStorage() const override;
 
@@ -36,8 +36,8 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
 
   const LogPtr _log = LogManager::GetLogger<RecentTemplatesStorage>();
   const Ref<ExecutionContext> _executionContext;
-  std::filesystem::path _storageFile;  // empty: nothing is stored
-  JsonMap<std::vector<TemplatePtr>> _recentTemplates;
+  std::filesystem::path _storageFile;                  // empty: nothing is stored
+  JsonMap<std::vector<TemplatePtr>> _recentTemplates;  // for each company and team
 };
 
 }  // namespace plom

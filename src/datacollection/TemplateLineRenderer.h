@@ -16,7 +16,8 @@ class TemplateLineRenderer : public Component {
   void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject);
   void Show(std::vector<Vector3> points, int activePointId);  // in the object's local space; -1: no active vertex
   // Returns the index that a new vertex at the pointer would get. In an existing line, this is where the line's length
-  // grows least. In a new line, it is the end, or after the active vertex if the length grows less there.
+  // grows least. In a new line, it is the end, or after the active vertex if the length grows less there than at the
+  // end.
   int InsertionIndex() const;
   void OnEveryFrame() override;
 

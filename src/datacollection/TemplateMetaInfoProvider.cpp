@@ -34,9 +34,9 @@ float PoleHeightDetector::GetPoleHeight() const {
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
-  constexpr float MIN_DETECTED_HEIGHT = 1e-5f;
-  const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
-  if (std::abs(height) > MIN_DETECTED_HEIGHT) return height;
+  constexpr float MIN_DETECTED_HEIGHT = 1e-5f;  // metres; the plane detector returns 0 if there is no plane
+  const float heightAbovePlane = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
+  if (std::abs(heightAbovePlane) > MIN_DETECTED_HEIGHT) return heightAbovePlane;
   NotifyUser(NotificationType::Warning, "Placement/no_ground");
   return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
 }

@@ -18,7 +18,7 @@ class TemplateMetaInfoProvider {
   bool IsAtFix() const { return _metaInfo.GnssCoordinateOrNull && !_metaInfo.ManualCorrection; }
   void MarkAsMoved() { _metaInfo.ManualCorrection = true; }
   // Returns the location that was given to the constructor. After MarkAsMoved(), returns the coordinates of this
-  // position in the scene instead. If its y is 0, the altitude is 0, too.
+  // position in the scene instead. If position.y is 0, the altitude is 0, too.
   PointDto ToPoint(const Vector3& position) const;
 
  private:
@@ -30,12 +30,12 @@ class PoleHeightDetector {
  public:
   PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options);
 
-  float GetPoleHeight() const;
+  float GetPoleHeight() const;                         // metres from the ground up to the antenna
   float GetHeightInPoint(const Vector3& point) const;  // metres from the ground up to the point
 
  private:
   const Ref<IArPlaneDetector> _arPlaneDetector;   // null: the phone detects no planes
-  const std::optional<float> _phoneHeightOnPole;  // the phone's height above the ground, in metres
+  const std::optional<float> _phoneHeightOnPole;  // metres from the ground up to the phone; empty without a pole
   const float _antennaOffset;                     // metres from the phone up to the antenna
 };
 

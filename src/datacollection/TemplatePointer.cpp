@@ -42,17 +42,17 @@ MeshPtr ChevronMesh() {
   return mesh;
 }
 
-Ref<FadeEffect> AddArrow(SceneObject& elements, const char* name, float yaw) {
-  const auto arrow = SceneObject::Create(name, &elements);
+Ref<FadeEffect> AddArrow(SceneObject& scaledParts, const char* name, float yaw) {
+  const auto arrow = SceneObject::Create(name, &scaledParts);
   arrow->SetLocalEuler({0, yaw, 0});
   AddShape(*arrow, "Arrow", ChevronMesh(), POINTER_COLOUR).Object().SetLocalPosition({0, 0, FIRST_CHEVRON_DISTANCE});
-  auto& effect = arrow->Add<FadeEffect>();
+  auto& fadeEffect = arrow->Add<FadeEffect>();
   for (int i = 1; i <= CHEVRON_COUNT; ++i) {
     auto& chevron = AddShape(*arrow, "Chevron", ChevronMesh(), POINTER_COLOUR);
     chevron.Object().SetLocalPosition({0, 0, FIRST_CHEVRON_DISTANCE + static_cast<float>(i) * CHEVRON_SIZE * 0.8f});
-    effect.FadingImages.push_back(&chevron);
+    fadeEffect.FadingImages.push_back(&chevron);
   }
-  return &effect;
+  return &fadeEffect;
 }
 
 }  // namespace
@@ -89,15 +89,16 @@ float TemplatePointer::GetPointerHeight() const { return Position().y - Projecti
 
 void TemplatePointer::SetProjectionOnSurface(const Vector3& position) {
   Projection->SetPosition(position);
-  const float height = GetPointerHeight();
-  const bool isVisible = std::abs(height) >= PROJECTION_VISIBILITY_THRESHOLD;
+  const float pointerHeight = GetPointerHeight();
+  const bool isVisible = std::abs(pointerHeight) >= PROJECTION_VISIBILITY_THRESHOLD;
   for (SceneObject* part : {&*Projection, &*ProjectionLine, &ElevationText->Object()}) part->SetActive(isVisible);
   if (!isVisible) return;
   const Vector3 lineCentre = (position + Position()) / 2.0f;
   ProjectionLine->SetPosition(lineCentre);
-  ProjectionLine->SetLocalScale({ProjectionLine->LocalScale().x, std::abs(height), ProjectionLine->LocalScale().z});
+  ProjectionLine->SetLocalScale(
+      {ProjectionLine->LocalScale().x, std::abs(pointerHeight), ProjectionLine->LocalScale().z});
   ElevationText->Object().SetPosition(lineCentre + RIGHT * ELEVATION_TEXT_OFFSET);
-  ElevationText->SetText(NumberText(std::nearbyint(height * 100) / 100) + "m");
+  ElevationText->SetText(NumberText(std::nearbyint(pointerHeight * 100) / 100) + "m");
 }
 
 void TemplatePointer::ShowFadeEffect(FadeDirection direction) {
@@ -114,9 +115,9 @@ void TemplatePointer::SetHandleHighlighted(bool isHighlighted) {
 void TemplatePointer::LookAtCamera() {
   constexpr float MIN_CAMERA_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  const Vector3 direction = SkipY(Position() - camera.Position());
-  if (glm::length(direction) > MIN_CAMERA_DISTANCE)
-    Object().SetRotation(LookRotation(direction));
+  const Vector3 directionFromCamera = SkipY(Position() - camera.Position());
+  if (glm::length(directionFromCamera) > MIN_CAMERA_DISTANCE)
+    Object().SetRotation(LookRotation(directionFromCamera));
   else
     Object().SetEuler({0, camera.Heading(), 0});
   ElevationText->Object().SetRotation(Object().Rotation());
@@ -124,22 +125,22 @@ void TemplatePointer::LookAtCamera() {
 
 void BuildTemplatePointer(SceneObject& root) {
   auto& pointer = root.Add<TemplatePointer>();
-  const auto elements = SceneObject::Create("Elements", &root);
-  elements->Add<LinearScale>();
-  AddShape(*elements, "Dot", SphereMesh(), POINTER_COLOUR).Object().SetLocalScale(Vector3(0.06f));
-  pointer.Arrows = {AddArrow(*elements, "Left", -90), AddArrow(*elements, "Right", 90), AddArrow(*elements, "Top", 0),
-                    AddArrow(*elements, "Bottom", 180)};
+  const auto scaledParts = SceneObject::Create("Elements", &root);
+  scaledParts->Add<LinearScale>();
+  AddShape(*scaledParts, "Dot", SphereMesh(), POINTER_COLOUR).Object().SetLocalScale(Vector3(0.06f));
+  pointer.Arrows = {AddArrow(*scaledParts, "Left", -90), AddArrow(*scaledParts, "Right", 90),
+                    AddArrow(*scaledParts, "Top", 0), AddArrow(*scaledParts, "Bottom", 180)};
 
-  auto& handle = AddShape(*elements, "YAxis", SphereMesh(), HANDLE_COLOUR);
-  handle.Object().SetLocalPosition(UP * 0.22f);
-  handle.Object().SetLocalScale(Vector3(0.09f));
-  auto& stem = AddShape(handle.Object(), "Stem", CylinderMesh(), HANDLE_COLOUR);
+  auto& heightHandle = AddShape(*scaledParts, "YAxis", SphereMesh(), HANDLE_COLOUR);
+  heightHandle.Object().SetLocalPosition(UP * 0.22f);
+  heightHandle.Object().SetLocalScale(Vector3(0.09f));
+  auto& stem = AddShape(heightHandle.Object(), "Stem", CylinderMesh(), HANDLE_COLOUR);
   stem.Object().SetLocalPosition(UP * -1.2f);
   stem.Object().SetLocalScale({0.12f, 2, 0.12f});
-  auto& touchCollider = handle.Object().Add<SphereCollider>();
+  auto& touchCollider = heightHandle.Object().Add<SphereCollider>();
   touchCollider.Radius = 1;  // larger than the handle, so that it is easy to tap
   pointer.HeightHandle = &touchCollider;
-  pointer.HeightHandleRenderer = &handle;
+  pointer.HeightHandleRenderer = &heightHandle;
 
   auto& groundMark = AddShape(root, "Projection", CylinderMesh(), POINTER_COLOUR.WithAlpha(0.5f));
   groundMark.Object().SetLocalScale({0.16f, 0.004f, 0.16f});

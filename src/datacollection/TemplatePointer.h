@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// Fades images in and out, one after the other, until StopFading().
+// Shows images one after the other, then hides them in the same order. Repeats this until StopFading().
 class FadeEffect : public Component {
  public:
-  float FadingSpeed = 0.9f;  // the pause between two images is 1 minus this, in seconds
+  float FadingSpeed = 0.9f;  // the pause between two images is 1 - FadingSpeed seconds
   std::vector<Ref<Renderer>> FadingImages;
 
   void Fading();
@@ -30,7 +30,7 @@ enum class FadeDirection { None, Left, Right, Top, Bottom };
 
 class TemplatePointer : public Component {
  public:
-  static constexpr float PROJECTION_VISIBILITY_THRESHOLD = 0.05f;  // metres from the ground; if less, hides the mark
+  static constexpr float PROJECTION_VISIBILITY_THRESHOLD = 0.05f;  // metres; nearer to the ground, the mark is hidden
   static constexpr float ELEVATION_TEXT_OFFSET = 0.05f;
 
   std::array<Ref<FadeEffect>, 4> Arrows;  // left, right, top, bottom

@@ -12,8 +12,8 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
   return companySlug + "_" + teamSlug;
 }
 
-// Copies the values of the last object, so that the next one starts with them even after a reload. Ignores attributes
-// that no longer exist.
+// Copies the values of the last object, so that the next object starts with these values even after a reload. Ignores
+// attributes that no longer exist.
 void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
                     PlacemarkCreationTemplateViewModel& reloadedTemplate) {
   reloadedTemplate.HasValuesOfLastObject = true;
@@ -29,11 +29,12 @@ void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
 
 struct TemplatesCacheProvider::Cache {
   const LogPtr Log = LogManager::GetLogger<TemplatesCacheProvider>();
-  const DataCollectionApiClient Client{AppSettings::Instance().BackendServerUrl, SessionProperties()};
+  const DataCollectionApiClient ApiClient{AppSettings::Instance().BackendServerUrl, SessionProperties()};
   std::map<std::string, Templates> LoadedTemplates;
   std::set<std::string> LoadingKeys;
 
-  // Marks a key as being loaded. Also removes the mark if the routine is stopped.
+  // Marks the templates with this key as being loaded. The destructor also removes the mark if the loading routine is
+  // stopped.
   class LoadingMark {
    public:
     LoadingMark(std::shared_ptr<Cache> cache, std::string key) : _cache(std::move(cache)), _key(std::move(key)) {
@@ -61,8 +62,8 @@ bool TemplatesCacheProvider::IsCompanyHasTemplates(const CompanyViewModel& compa
   return IsCompanyHasTemplates(company.Slug, company.TeamSlug);
 }
 bool TemplatesCacheProvider::IsCompanyHasTemplates(const std::string& companySlug, const std::string& teamSlug) const {
-  const auto found = _cache->LoadedTemplates.find(CreateCacheKey(companySlug, teamSlug));
-  if (found != _cache->LoadedTemplates.end()) return !found->second.empty();
+  const auto cachedTemplates = _cache->LoadedTemplates.find(CreateCacheKey(companySlug, teamSlug));
+  if (cachedTemplates != _cache->LoadedTemplates.end()) return !cachedTemplates->second.empty();
   _cache->Log->LogErrorFormat("Cache for company {0} and team {1} isn`t loaded", companySlug, teamSlug);
   return false;
 }
@@ -93,14 +94,15 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
   while (cache->LoadingKeys.contains(key)) co_yield NextFrame{};
   if (isReload || !cache->LoadedTemplates.contains(key)) {
     const Cache::LoadingMark loadingMark(cache, key);
-    const auto loadingTask = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
+    const auto loadingTask = AsTask(cache->ApiClient.GetTemplates(companySlug, teamSlug));
     co_yield loadingTask.Run();
     Templates loadedTemplates = loadingTask.Result();
-    std::erase_if(loadedTemplates,
-                  [](const TemplatePtr& entry) { return !entry->Template; });  // useless without a record
+    // Discards templates without a record, because no object can be created from them.
+    std::erase_if(loadedTemplates, [](const TemplatePtr& loadedTemplate) { return !loadedTemplate->Template; });
     for (const TemplatePtr& oldTemplate : cache->LoadedTemplates[key])
-      for (const TemplatePtr& entry : loadedTemplates)
-        if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
+      for (const TemplatePtr& loadedTemplate : loadedTemplates)
+        if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *loadedTemplate))
+          CopyLastValues(*oldTemplate, *loadedTemplate);
     cache->LoadedTemplates[key] = std::move(loadedTemplates);
   }
   const Templates templates = cache->LoadedTemplates[key];

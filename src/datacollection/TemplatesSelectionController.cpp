@@ -17,9 +17,9 @@ constexpr float CLOSED_HEIGHT_RATIO = 0.55f;  // of the screen's height
 Button& AddListRow(SceneObject& content, const std::string& name) {
   auto& background = AddImage(content, name, SHEET_COLOUR);
   background.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(background.Object(), "Line", SEPARATOR_COLOUR);
-  line.IsHittable = false;
-  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+  auto& separator = AddImage(background.Object(), "Line", SEPARATOR_COLOUR);
+  separator.IsHittable = false;
+  RectOf(separator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   return background.Object().Add<Button>();
 }
 
@@ -127,13 +127,13 @@ void TemplatesSelectionController::Initialize(const TemplatesCacheProvider& temp
                *this);
 }
 
-Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> selection,
+Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> templateList,
                                            RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
                                            std::vector<TemplatePtr> recentTemplates) {
-  const auto task = AsTask(std::move(templatesRoutine));
-  co_yield task.Run();
-  selection->Loader->StopLoading();
-  selection->ShowTemplates(task.Result(), std::move(recentTemplates));
+  const auto loadingTask = AsTask(std::move(templatesRoutine));
+  co_yield loadingTask.Run();
+  templateList->Loader->StopLoading();
+  templateList->ShowTemplates(loadingTask.Result(), std::move(recentTemplates));
 }
 
 void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::Templates& templates,
@@ -141,56 +141,57 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
   if (templates.empty())
     LogManager::GetLogger<TemplatesSelectionController>()->LogError(
         "[TemplatesSelectionController]: Templates list null or empty");
-  std::erase_if(recentTemplates, [&](const TemplatePtr& entry) {
-    return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
-           templates.end();
+  std::erase_if(recentTemplates, [&](const TemplatePtr& objectTemplate) {
+    return std::ranges::find(templates, objectTemplate->DataSourceId,
+                             &PlacemarkCreationTemplateViewModel::DataSourceId) == templates.end();
   });
-  for (TemplatePtr& entry : recentTemplates)
+  for (TemplatePtr& objectTemplate : recentTemplates)
     if (const auto currentTemplate = std::ranges::find_if(
-            templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *entry); });
+            templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *objectTemplate); });
         currentTemplate != templates.end())
-      entry = *currentTemplate;
+      objectTemplate = *currentTemplate;
   if (!recentTemplates.empty()) {
     _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& entry : recentTemplates)
-      _templateSearch.RecentRows.push_back(AddTemplate(entry, true).RowObject);
+    for (const TemplatePtr& objectTemplate : recentTemplates)
+      _templateSearch.RecentRows.push_back(AddTemplateRow(objectTemplate, true).RowObject);
     _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/all"));
   }
   std::set<Guid> dataSourceIds;
-  for (const TemplatePtr& entry : templates) {
-    if (!dataSourceIds.insert(entry->DataSourceId).second) continue;
-    auto& folder = AddListRow(*Content, entry->DataSourceSlug);
-    auto& nameText = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
+  for (const TemplatePtr& objectTemplate : templates) {
+    if (!dataSourceIds.insert(objectTemplate->DataSourceId).second) continue;
+    auto& folderRow = AddListRow(*Content, objectTemplate->DataSourceSlug);
+    auto& nameText = AddText(folderRow.Object(), "Name", objectTemplate->DataSourceSlug, FormatOf(TextRole::Heading));
     RectOf(nameText.Object()).FillParent(SCREEN_SPACING, 0, TOUCH_TARGET_SIZE, 0);
-    auto& icon = AddIcon(folder.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
+    auto& icon = AddIcon(folderRow.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
     RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
-    folder.Clicked.AddListener(this, [this, entry] {
-      Header->ChangeToFolderView(entry->DataSourceSlug);
-      _templateSearch.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
+    folderRow.Clicked.AddListener(this, [this, objectTemplate] {
+      Header->ChangeToFolderView(objectTemplate->DataSourceSlug);
+      _templateSearch.SearchByConcreteDataSourceTemplates(objectTemplate->DataSourceId);
     });
-    _templateSearch.FolderRows.push_back(&folder.Object());
+    _templateSearch.FolderRows.push_back(&folderRow.Object());
   }
-  for (const TemplatePtr& entry : templates) _templateSearch.TemplateRows.push_back(AddTemplate(entry, false));
+  for (const TemplatePtr& objectTemplate : templates)
+    _templateSearch.TemplateRows.push_back(AddTemplateRow(objectTemplate, false));
   _templateSearch.SearchByAllTemplates();
 }
 
-TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
-  auto& row = AddListRow(*Content, entry->FeatureLayerName);
-  const TexturePtr symbol = GisSymbolOf(*entry->Template);
+TemplateRow TemplatesSelectionController::AddTemplateRow(const TemplatePtr& objectTemplate, bool isRecent) {
+  auto& row = AddListRow(*Content, objectTemplate->FeatureLayerName);
+  const TexturePtr symbol = GisSymbolOf(*objectTemplate->Template);
   auto& header = AddPreviewHeader(row.Object(), Background::Sheet);
   RectOf(header.Object()).FillParent();
-  header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
-  header.Location->SetText(entry->DataSourceSlug);
-  row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
-    if (!CanBePlaced(entry->Template->ObjectType))
+  header.WriteInfoIntoHeader({}, objectTemplate->Template->MainColor, objectTemplate->FeatureLayerName, symbol);
+  header.Location->SetText(objectTemplate->DataSourceSlug);
+  row.Clicked.AddListener(this, [this, objectTemplate, symbol, isRecent] {
+    if (!CanBePlaced(objectTemplate->Template->ObjectType))
       return NotifyUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
       _templateSearch.SearchByAllTemplates();
     }
-    TemplateSelected.Invoke(entry, symbol);
+    TemplateSelected.Invoke(objectTemplate, symbol);
   });
-  return {&row.Object(), &header.Location->Object(), entry->FeatureLayerName, entry->DataSourceId};
+  return {&row.Object(), &header.Location->Object(), objectTemplate->FeatureLayerName, objectTemplate->DataSourceId};
 }
 
 // ---- creating the screen ----
@@ -198,7 +199,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   SceneObject& sheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
   sheet.Add<SheetWidthLimiter>();
-  auto& selection = sheet.Add<TemplatesSelectionController>();
+  auto& templateList = sheet.Add<TemplatesSelectionController>();
 
   SceneObject& headerBar = AddRectangle(sheet, "Header");
   RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
@@ -214,18 +215,18 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   fillWidth(header.SearchInput->Object());
   header.HideSearchButton = &AddIconButton(headerBar, "HideSearch", ICON_CLOSE, Background::Sheet);
   header.SearchButton = &AddIconButton(headerBar, "Search", ICON_SEARCH, Background::Sheet);
-  selection.SwipeButton = &AddIconButton(headerBar, "Swipe", ICON_UP, Background::Sheet);
+  templateList.SwipeButton = &AddIconButton(headerBar, "Swipe", ICON_UP, Background::Sheet);
   header.CloseButton = &AddIconButton(headerBar, "Close", ICON_CLOSE, Background::Sheet);
-  selection.Header = &header;
-  selection.Content = &AddScrollingList(sheet, "List");
-  selection.Content->Get<ListLayout>()->Spacing = 0;
+  templateList.Header = &header;
+  templateList.Content = &AddScrollingList(sheet, "List");
+  templateList.Content->Get<ListLayout>()->Spacing = 0;
 
   auto& loaderIcon = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
   auto& loader = loaderIcon.Object().Add<AwaitingLoader>();
   loader.LoadingAnimation = {.Name = "Loading",
                              .Loop = true,
                              .PlacementTracks = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
-  selection.Loader = &loader;
+  templateList.Loader = &loader;
 
   auto& swipeScreen = sheet.Add<SwipeUpScreen>();
   const Ref<RectTransform> sheetRectangle = &RectOf(sheet);
@@ -241,9 +242,9 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   AnimationScenario landscapeScenario({}, "Template_Landscape");
   landscapeScenario.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
   swipeScreen.Scenarios = {std::move(portraitScenario), std::move(landscapeScenario)};
-  selection.SwipeScreenComponent = &swipeScreen;
-  selection.SwipeButton->Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
-  return selection;
+  templateList.SwipeScreenComponent = &swipeScreen;
+  templateList.SwipeButton->Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
+  return templateList;
 }
 
 }  // namespace plom

@@ -55,11 +55,11 @@ class TemplatesSelectionController : public Component {
   void OnCreated() override;
 
  private:
-  static Routine Load(Ref<TemplatesSelectionController> selection,
+  static Routine Load(Ref<TemplatesSelectionController> templateList,
                       RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
                       std::vector<TemplatePtr> recentTemplates);
   void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recentTemplates);
-  TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
+  TemplateRow AddTemplateRow(const TemplatePtr& objectTemplate, bool isRecent);
   void ArrangeForOrientation();
 
   DataCollectionSearch _templateSearch;

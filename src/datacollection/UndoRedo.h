@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// A change that has already been made, with functions that repeat it and take it back.
+// A change that has already been made, with functions that repeat and undo the change.
 struct UndoRedoCommand {
   std::function<void()> Execute, UnExecute;
 };
@@ -21,7 +21,7 @@ class PositionUndoRedoManager {
 
   bool CanUndo() const { return !_undo.empty(); }
   bool CanRedo() const { return !_redo.empty(); }
-  void RememberCommand(UndoRedoCommand command);  // stores the last five for undo, and deletes those for redo
+  void RememberCommand(UndoRedoCommand command);  // stores the last five commands for undo, and clears redo
   void Undo() { RunLastCommand(_undo, _redo, &UndoRedoCommand::UnExecute); }
   void Redo() { RunLastCommand(_redo, _undo, &UndoRedoCommand::Execute); }
   void Clear();

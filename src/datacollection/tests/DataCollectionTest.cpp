@@ -45,7 +45,7 @@ class DataCollectionTest : public DemoSceneTest {
     return Rig.RunUntil([&] { return !Menu; }, 50);
   }
   // Sends a hydrant "H 17", and waits until the form opens again after a timeout. The response is still delayed.
-  // Returns the current clock: it continues during requests until the test sets PausesWhileBusy.
+  // Returns the test's clock, which continues during requests until the test sets PausesWhileBusy.
   std::shared_ptr<UnpausedClock> SendUntilTimeout() {
     OpenMenu();
     Menu->TemplateMenu->TemplateSelected.Invoke(Template("Hydrant"), nullptr);
@@ -203,7 +203,7 @@ TEST_F(DataCollectionTest, ShowsDistanceToObjectUntilDragged) {
   Rig.MoveTo(touchPosition + Vector2(0, 100));
   Rig.Release(touchPosition + Vector2(0, 100));
   EXPECT_EQ(shownHint(), "");
-  Menu->ObjectForm->UndoRedo->Commands.Undo();  // the user takes back the drag
+  Menu->ObjectForm->UndoRedo->Commands.Undo();  // the user undoes the drag
   EXPECT_EQ(shownHint(), "It is 27' from you. Tap, then drag to move it.");
 }
 
@@ -283,15 +283,15 @@ TEST_F(DataCollectionTest, StartsNewObjectAtHeightOfFix) {
   EXPECT_NEAR(Menu->ObjectForm->Model().InitialPointData.InialLocation.Altitude, 46, 0.01);
 }
 
-// The pole may have been moved while tracking was lost. So a fix from before this must not be used.
+// The pole may have been moved while tracking was lost. So a fix from before the loss must not be used.
 TEST_F(DataCollectionTest, IgnoresFixFromBeforeTrackingLoss) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   options.ElevationPole = ElevationPole{true, 1.8f};
   Options->UpdateOptions(options);
-  for (const bool isFixNewer : {false, true}) {
+  for (const bool isFixAfterTrackingLoss : {false, true}) {
     SetFix(3, 4, 48);
-    if (!isFixNewer) {
+    if (!isFixAfterTrackingLoss) {
       Ar->TrackingState = ArTrackingState::Limited;
       Wait(0.1);
       Ar->TrackingState = ArTrackingState::SessionTracking;
@@ -299,7 +299,7 @@ TEST_F(DataCollectionTest, IgnoresFixFromBeforeTrackingLoss) {
     }
     OpenTemplate("Hydrant");
     const NewPosition startPosition = Menu->ObjectForm->PointerPlacementController->CurrentPoint().GeoCoordinate;
-    EXPECT_NEAR(DistanceBetween({startPosition.Lat, startPosition.Long}, Site), isFixNewer ? 5 : 0, 0.01);
+    EXPECT_NEAR(DistanceBetween({startPosition.Lat, startPosition.Long}, Site), isFixAfterTrackingLoss ? 5 : 0, 0.01);
     Destroy(Ref<SceneObject>(&Menu->Object()));
     Rig.RunFrames(2);
   }
@@ -441,7 +441,8 @@ TEST_F(DataCollectionTest, CreatesObjectAgainAfterColleagueDeletedIt) {
   EXPECT_TRUE(IsPlacemarkShown("water-new-2"));
 }
 
-TEST_F(DataCollectionTest, ReturnsToTemplatesForUnknownAttributeType) {
+// The form cannot be opened, because an attribute has an unknown type.
+TEST_F(DataCollectionTest, StaysOnTemplateListIfFormFails) {
   Template("Hydrant")->AttributesInfos->at(0).second.FieldType = "blob";
   OpenMenu();
   auto& header = *Menu->TemplateMenu->Header;
@@ -474,7 +475,7 @@ TEST_F(DataCollectionTest, RefusesAreaTemplatesAndKeepsFolderOpen) {
 }
 
 // After a restart, the form must not start with the serial number of the last hydrant from the day before.
-TEST_F(DataCollectionTest, ClearsLastValuesAfterRestart) {
+TEST_F(DataCollectionTest, DropsValuesOfLastObjectAfterRestart) {
   OpenTemplate("Hydrant");
   Field("Serial").SetText("H 16");
   Menu->ObjectForm->DoneButton->Click();
@@ -492,7 +493,7 @@ TEST_F(DataCollectionTest, ClearsLastValuesAfterRestart) {
   EXPECT_EQ(Menu->ObjectForm->FormButton->Warning->Text(), "Enter: Serial number");
 }
 
-TEST_F(DataCollectionTest, StartsWithValuesOfLastObject) {
+TEST_F(DataCollectionTest, FillsFormWithValuesOfLastObject) {
   enum Section { Recent, Folder };  // recent templates are listed first, then those of the folder
   const auto chooseHydrantFrom = [&](Section section) {
     OpenMenu();
@@ -522,7 +523,7 @@ TEST_F(DataCollectionTest, StartsWithValuesOfLastObject) {
   }
 }
 
-TEST_F(DataCollectionTest, MovesListLeftIfRotatedWhileSliding) {
+TEST_F(DataCollectionTest, FitsTemplateListToLandscapeDuringAnimation) {
   OpenMenu();
   Menu->TemplateMenu->SwipeButton->Click();
   Rig.RunFrames(2);

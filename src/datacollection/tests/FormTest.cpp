@@ -81,7 +81,7 @@ class FormTest : public PlomTest {
                     AttributeInfoViewModel info = {}) {
     info.FieldType = type;
     info.IsDisplayable = true;
-    Infos.emplace_back(key, info);
+    AttributeInfos.emplace_back(key, info);
     Record.DescriptionData.push_back({std::string("The ") + key, value});
     Record.DynamicProperties.emplace_back(key, value);
   }
@@ -100,7 +100,7 @@ class FormTest : public PlomTest {
   Ref<InfoCardAttributesControlle> Form;
   std::vector<AttributeFieldDto> InitialAttributes;
   PlacemarkFullDataViewModel Record;
-  JsonMap<AttributeInfoViewModel> Infos;
+  JsonMap<AttributeInfoViewModel> AttributeInfos;
 };
 
 TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
@@ -115,7 +115,7 @@ TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
   AddAttribute("material", "string", "1", codedInfo);
   AddAttribute("number", "double", "1.5", {.IsNullable = true});
   AddAttribute("secret", "guid", std::nullopt);
-  Form->ShowTemplateDataFields(Record, Infos, true);
+  Form->ShowTemplateDataFields(Record, AttributeInfos, true);
   InitialAttributes = Form->GetAttributes();
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
@@ -141,7 +141,7 @@ TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
 TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
   AddAttribute("serial", "string", "");
   AddAttribute("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
-  Form->ShowTemplateDataFields(Record, Infos, false);
+  Form->ShowTemplateDataFields(Record, AttributeInfos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   EXPECT_EQ(Form->FirstInvalidCaption(), "The serial");
   EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
@@ -158,7 +158,7 @@ TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
 TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
   AddAttribute("serial", "string", "");
   AddAttribute("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
-  Form->ShowTemplateDataFields(Record, Infos, true);
+  Form->ShowTemplateDataFields(Record, AttributeInfos, true);
   EXPECT_TRUE(Form->IsValidateFieldsContent());
   Input("size").SetText("11");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
@@ -189,7 +189,7 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
   for (int i = 0; i < 20; ++i) longValue += "ductile iron ";
   AddAttribute("material", "string", "1",
                {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", longValue}}});
-  Form->ShowTemplateDataFields(Record, Infos, false);
+  Form->ShowTemplateDataFields(Record, AttributeInfos, false);
   Rig.RunFrames(2);
   const RectTransform& field = RectOf(OpenButton("material").Object());
   EXPECT_EQ(field.Size().y, TOUCH_TARGET_SIZE);
@@ -202,7 +202,7 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
 TEST_F(FormTest, ShowsNoFieldsForUnknownType) {
   AddAttribute("known", "string", "");
   AddAttribute("strange", "blob", "");
-  EXPECT_EQ(ExceptionMessageOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),
+  EXPECT_EQ(ExceptionMessageOf([&] { Form->ShowTemplateDataFields(Record, AttributeInfos, false); }),
             "[FieldTypeComparer]: Object with type blob is not supported");
   Rig.RunFrames();
   EXPECT_EQ(Form->FieldsContainer->ChildCount(), 0u);

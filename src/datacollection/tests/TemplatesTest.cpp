@@ -52,7 +52,7 @@ TEST_F(TemplatesTest, StoresLastTenTemplatesOfEachTeam) {
   EXPECT_EQ(dynamic_cast<PointGeometry&>(*reopenedStorage.GetDataFromStorage()[0]->Template->Geometry).Longitude, 2);
 }
 
-TEST_F(TemplatesTest, HandlesInvalidAndUnwritableFile) {
+TEST_F(TemplatesTest, ToleratesInvalidAndUnwritableFile) {
   const auto file = Phone.System->Folder / "recent_templates.json";
   ReplaceFile(file, "{\"acme_north\": [{");
   auto storage = OpenStorage();
