@@ -15,8 +15,8 @@ namespace plom::CustomRayCast {
 float GetHeightAtPoint(const Vector3& point, const Vector3& northWestCorner, const std::vector<float>& heights,
                        float rectSideSize, int initialGridSize);
 
-// Returns the number of the grid's cell, counted from 1, at this distance from the grid's first edge. Because of
-// rounding errors, a point that is less than 0.0001 cells beyond a border still counts to the cell before the border.
+// Returns which cell of the grid, counted from 1, is at this distance from the grid's west or north edge. Allows for
+// rounding errors: a point less than 0.0001 cells beyond a border still belongs to the cell before the border.
 int GetIndexOfSection(float cellSize, float offset);
 
 // Returns the first point where the ray hits the ground from above, or nullopt if there is none within maximumMetres.

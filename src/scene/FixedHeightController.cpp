@@ -17,8 +17,8 @@ void RelatedUserHeightOffsetter::Reset() {
 
 void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneHeight) {
   // Metres. The pole counts as standing in a trench as soon as the measured depth exceeds TRENCH_START_DEPTH, because
-  // smaller depths may be measurement errors. This lasts until the depth falls to TRENCH_END_DEPTH, so that the user
-  // may lift the pole a little.
+  // smaller depths may be measurement errors. It counts as out of the trench when the depth has fallen to
+  // TRENCH_END_DEPTH. This limit is lower, so that the user may lift the pole a little.
   constexpr float TRENCH_START_DEPTH = 0.25f, TRENCH_END_DEPTH = 0.15f;
   const float measuredDepth = _elevationPoleHeight - phoneHeight;
   _trenchDepth = measuredDepth > (_trenchDepth > 0 ? TRENCH_END_DEPTH : TRENCH_START_DEPTH) ? measuredDepth : 0;
@@ -37,9 +37,9 @@ void FixedHeightController::OnCreated() {
 }
 
 // Called when the receiver's heights are no longer used. From then on, objects with an absolute height move with the
-// ground. If the user has bent down, the ground is too low, and will lift these objects when the user stands up. So
-// this function lowers them by the same distance first. With a pole, this is not needed: the ground is at its true
-// height.
+// scene. If the user has bent down, the scene is too low now, and will rise when the user stands up. So this function
+// first lowers these objects by the same distance. This is not needed with a pole, because the ground is at its true
+// height then.
 void FixedHeightController::LowerEllipsoidalRoot() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();

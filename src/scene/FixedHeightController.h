@@ -11,6 +11,7 @@
 
 namespace plom {
 
+// Which distance from the camera down to the ground is fixed: none, the height of the pole, or the user's height.
 enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 
 // Base class of the modes. Lifts or lowers the scene so that the ground is at a fixed distance below the camera.
@@ -20,8 +21,8 @@ class AbstractSceneHeightOffsetter {
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
-  virtual void Reset() {}  // called each time this mode starts
-  void FixedSceneHeight();
+  virtual void Reset() {}   // called each time this mode starts
+  void FixedSceneHeight();  // moves the ground to GroundDistance() below the camera
 
  protected:
   virtual float GroundDistance() const = 0;  // from the camera down to the ground, in metres
@@ -48,8 +49,8 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
-  // Measures how deep the pole stands in a trench, for example on an open pipe. phoneHeight is the phone's height above
-  // the ground in metres. In a trench, it is less than the height of the pole.
+  // Measures how deep the pole stands in a trench, for example on an exposed pipe. phoneHeight is the phone's height
+  // above the ground in metres. In a trench, it is less than the height of the pole.
   void UpdateTrenchDepth(float phoneHeight);
   void Reset() override { _trenchDepth = 0; }
 

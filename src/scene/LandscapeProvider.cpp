@@ -34,9 +34,9 @@ struct TileSize {
 
 // Returns how many tiles the second one is east of the first, by the shorter way round the Earth. Negative to the west.
 int ColumnsBetween(const TileId& from, const TileId& to) {
-  const int tilesRoundEarth = 1 << LandscapeProvider::ZOOM_LEVEL, tilesEastward = to.X() - from.X();
-  if (std::abs(tilesEastward) <= tilesRoundEarth / 2) return tilesEastward;
-  return tilesEastward > 0 ? tilesEastward - tilesRoundEarth : tilesEastward + tilesRoundEarth;
+  const int columnsRoundEarth = 1 << LandscapeProvider::ZOOM_LEVEL, columnsEastward = to.X() - from.X();
+  if (std::abs(columnsEastward) <= columnsRoundEarth / 2) return columnsEastward;
+  return columnsEastward > 0 ? columnsEastward - columnsRoundEarth : columnsEastward + columnsRoundEarth;
 }
 
 float InterpolateHeight(const EllipsoidData& data, const TileId& tile, const GeoCoordinate& coordinate) {
@@ -64,7 +64,7 @@ void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> fa
 }
 
 void LandscapeProvider::Reset() {
-  _isFollowingUser = false;
+  _isInitialLoadDone = false;
   ++_loadNumber;
   _loadedTiles.clear();
   _pendingTiles.clear();
@@ -88,14 +88,14 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
   _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
   const Routine loading = LoadTiles(GetTilesInRadius(), timeout);
   co_yield loading;
-  _isFollowingUser = true;
+  _isInitialLoadDone = true;
   co_yield FindTile(_originTile) != nullptr;
 }
 
 void LandscapeProvider::CheckLoadNeeded() {
-  if (!_isFollowingUser) return;
-  // Pause before failed tiles are requested again. It must be over when SceneManager checks for missing data, which may
-  // be FIRST_PAUSE_SECONDS after a failure.
+  if (!_isInitialLoadDone) return;
+  // Pause before failed tiles are requested again. It must be over after FIRST_PAUSE_SECONDS, when SceneManager checks
+  // for missing data.
   constexpr double RETRY_SECONDS = RetryPause::FIRST_PAUSE_SECONDS - 1;
   const TileId userTile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (userTile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
@@ -107,7 +107,7 @@ void LandscapeProvider::CheckLoadNeeded() {
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
-  if (_isFollowingUser && !FindTile(_originTile)) {
+  if (_isInitialLoadDone && !FindTile(_originTile)) {
     const bool needsOriginTile = _pendingTiles.empty() && !_emptyTiles.contains(ToText(_originTile));
     return needsOriginTile ? std::vector{_originTile} : std::vector<TileId>();
   }
@@ -140,7 +140,7 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
     while (!tileLoad.IsCompleted()) co_yield NextFrame{};
     if (tileLoad.IsFaulted()) Log().LogException(tileLoad.Exception());
   }
-  if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == tileCountBefore) co_return;
+  if (!_isInitialLoadDone || loadNumber != _loadNumber || _loadedTiles.size() == tileCountBefore) co_return;
   TilesAdded.Invoke();
   const std::vector<TileId> missingTiles = GetTilesInRadius();
   if (tileCountBefore > 0 || missingTiles.empty()) co_return;
@@ -155,16 +155,16 @@ std::string LandscapeProvider::CacheKeyOf(const TileId& tile) const {
 }
 
 RoutineOf<LandscapeProvider::EllipsoidDataPtr> LandscapeProvider::RequestTile(TileId tile) {
-  constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for earlier locations
+  constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for places visited before
   const std::string cacheKey = CacheKeyOf(tile);
   const auto request = AsTask(_landscapeApiFacade->GetTileData(_companySlug, TileDataType::BingElevation,
                                                                CustomElevationProvider, ToText(tile)));
   co_yield request.Run();
-  const EllipsoidDataPtr heights = std::make_shared<const EllipsoidData>(request.Result());
+  const EllipsoidDataPtr tileData = std::make_shared<const EllipsoidData>(request.Result());
   std::erase_if(_cachedTiles, [&](const auto& cachedTile) { return cachedTile.first == cacheKey; });
   if (_cachedTiles.size() == MAX_CACHED_TILES) _cachedTiles.erase(_cachedTiles.begin());
-  _cachedTiles.emplace_back(cacheKey, heights);
-  co_yield EllipsoidDataPtr(heights);
+  _cachedTiles.emplace_back(cacheKey, tileData);
+  co_yield EllipsoidDataPtr(tileData);
 }
 
 Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout) {
@@ -172,29 +172,29 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
   _pendingTiles.insert(ToText(tile));
   const auto cachedTile =
       std::ranges::find(_cachedTiles, CacheKeyOf(tile), &std::pair<std::string, EllipsoidDataPtr>::first);
-  EllipsoidDataPtr heights = cachedTile == _cachedTiles.end() ? nullptr : cachedTile->second;
+  EllipsoidDataPtr tileData = cachedTile == _cachedTiles.end() ? nullptr : cachedTile->second;
   const auto tileRequest = AsTask(RequestTile(tile));
   RunCoroutine(tileRequest, *this);
-  while (!tileRequest.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
+  while (!tileRequest.IsCompleted() && !(tileData && timeout->IsOver())) co_yield NextFrame{};
   if (tileRequest.IsFaulted()) {
     const std::string failureMessage = MessageOf(tileRequest.Exception());
     if (_logThrottle.ShouldLog(failureMessage))
       Log().LogErrorFormat("Get tile data request failed with message: {0}", failureMessage);
   } else if (tileRequest.IsCompleted()) {
-    heights = tileRequest.Result();
+    tileData = tileRequest.Result();
   }
   const bool isOriginTile = tile == _originTile;
   while (loadNumber == _loadNumber && !isOriginTile && _pendingTiles.contains(ToText(_originTile)))
     co_yield NextFrame{};
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
-  if (!heights) co_return;
+  if (!tileData) co_return;
   // Adds the tile if it has heights and the tile at the scene's origin is loaded, because all heights are relative to
   // that tile.
-  if (heights->Heights.empty())
+  if (tileData->Heights.empty())
     _emptyTiles.insert(ToText(tile));
   else if (isOriginTile || FindTile(_originTile))
-    AddTile(tile, heights);
+    AddTile(tile, tileData);
 }
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidData) {

@@ -34,7 +34,7 @@ class LandscapeProvider : public Component, public ISurface {
   // Requests missing tiles if the user has entered another tile. Requests failed tiles again after a pause.
   void CheckLoadNeeded();
   // False while tiles round the user still have to be loaded.
-  bool IsComplete() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
+  bool IsTerrainComplete() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
   Event<> TilesAdded;  // not raised during InitialLoad()
 
   // Returns the height of the loaded terrain in metres above the ellipsoid, or nullopt where no tile is loaded.
@@ -43,7 +43,7 @@ class LandscapeProvider : public Component, public ISurface {
   // decimetres, so use this function only if no other height is known.
   std::optional<float> GetCachedHeight(const GeoCoordinate& coordinate) const;
   // Returns the height of the true ground in metres above the ground at the start location, or nullopt where no tile is
-  // loaded. The height is the same while the ground is drawn flat.
+  // loaded. Drawing the ground flat does not change this height.
   std::optional<float> FindReliefHeight(const Vector3& worldPoint) const;
   bool HasTerrain() const { return !_loadedTiles.empty(); }
   // Returns the y of the flat ground in the world. The flat ground is used while no relief is shown, and where no tile
@@ -75,8 +75,11 @@ class LandscapeProvider : public Component, public ISurface {
   };
 
   void Reset();
+  // Returns the tiles round the user that must be requested, the nearest first. If the tile at the start location is
+  // still missing after the initial load, returns at most this tile, because all heights are relative to it.
   std::vector<TileId> GetTilesInRadius() const;
   Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout);
+  // Requests a tile and adds it to the terrain. If the request fails or takes too long, adds the cached tile, if any.
   Routine LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout);
   RoutineOf<EllipsoidDataPtr> RequestTile(TileId tile);
   std::string CacheKeyOf(const TileId& tile) const;  // contains the company, the terrain's source and the tile
@@ -92,15 +95,15 @@ class LandscapeProvider : public Component, public ISurface {
   SurfaceMaterials _surfaceMaterials;
   std::vector<Tile> _loadedTiles;                                      // in the order of loading
   std::vector<std::pair<std::string, EllipsoidDataPtr>> _cachedTiles;  // by CacheKeyOf(), the newest last
-  std::set<std::string> _pendingTiles;
-  std::set<std::string> _emptyTiles;  // tiles for which the service has no heights
-  double _lastRequestAt = 0;          // monotonic seconds
-  int _loadNumber = 0;                // incremented by Reset(), so that tiles of earlier loads are not added
-  TileId _currentTile, _originTile;
+  std::set<std::string> _pendingTiles;                                 // tiles that are being loaded
+  std::set<std::string> _emptyTiles;                                   // tiles for which the service has no heights
+  double _lastRequestAt = 0;                                           // monotonic seconds
+  int _loadNumber = 0;               // incremented by Reset(), so that tiles of earlier loads are not added
+  TileId _currentTile, _originTile;  // tiles of the user's location and of _initialLocation
   GeoCoordinate _initialLocation;
   float _initialEllipsoidalHeight = 0;  // of the ground at _initialLocation; all tiles are placed relative to it
-  bool _isFollowingUser = false;
-  bool _isElevated = false;
+  bool _isInitialLoadDone = false;
+  bool _isElevated = false;  // true while the relief is shown
   SurfaceGridMode _gridMode = SurfaceGridMode::None;
   std::string _companySlug;
   FailureLogThrottle _logThrottle;

@@ -8,7 +8,7 @@ namespace plom {
 void MobileCursorState::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   RayHit hit;
-  // Uses the cache for rays, because the pointer at the centre of the screen casts the same ray in the next frame.
+  // Uses CastCachedRay(), because the touch handling also casts the ray through the centre of the screen.
   const bool isObjectHit =
       camera &&
       CastCachedRay(camera->ScreenRay(camera->SizeInPixels() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&

@@ -72,7 +72,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& r
 
 PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& record,
                                                   const GeoCoordinate& origin, bool isPart) const {
-  const std::size_t objectCountBefore = RootObjects().size();
+  const std::size_t previousRootObjectCount = RootObjects().size();
   try {
     const LoadedPlacemarkParts parts = loader.Load(record, origin);
     if (!parts.PlacemarkContainer) return nullptr;
@@ -100,7 +100,8 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const
   } catch (...) {
     _log->LogException(std::current_exception());
     const std::vector<SceneObject*> rootObjects = RootObjects();
-    for (std::size_t i = objectCountBefore; i < rootObjects.size(); ++i) Destroy(Ref<SceneObject>(rootObjects[i]));
+    for (std::size_t i = previousRootObjectCount; i < rootObjects.size(); ++i)
+      Destroy(Ref<SceneObject>(rootObjects[i]));
     return nullptr;
   }
 }
@@ -124,7 +125,8 @@ bool PlacemarkBuilder::IsHeightUpToDate(const PlacemarkRef& placemark) const {
   if (!placemark.PlacemarkContainer || IsAbsoluteHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
     return false;
   if (placemark.PointCountWithoutTerrain == 0) return true;
-  // If terrain was missing, the depth of an object with an absolute height is unknown. So it is always built again.
+  // If terrain was missing, the depth of an object with an absolute height is unknown, so the object is always built
+  // again.
   return !placemark.IsAbsoluteElevation && placemark.PointCountWithoutTerrain == CountPointsWithoutTerrain(placemark);
 }
 

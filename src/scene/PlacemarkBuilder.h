@@ -25,7 +25,8 @@ class PlacemarkBuilder {
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                         bool highlightsPlaceholders) const;
   // False if the placemark's depth below the ground may be wrong, for example because terrain was loaded later, or
-  // because the ellipsoid's height in the scene has changed since the placemark was built.
+  // because the ellipsoid's height in the scene has changed since the placemark was built. Also false if the
+  // placemark's objects were destroyed.
   bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
   // True if the placemark has an absolute height, and the ellipsoid has risen or sunk by over 20 cm since the build.
   // ellipsoidHeight is the ellipsoid's current height above the true ground, in metres.

@@ -42,7 +42,7 @@ void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController)
 
 void PlacemarkSelector::DeselectPlacemark() {
   if (!_selectedPlacemark && !_selectedBimModel) return;
-  // The component of the selected object. Null if the object was destroyed because the scene was loaded again.
+  // The component of the selected object. Null if the object was destroyed, for example by a new load of the scene.
   const Ref<PlacemarkController> controller =
       _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
   _selectedPlacemark = nullptr;

@@ -1,5 +1,5 @@
-// Stores which placemark or building model is selected, and raises the events for that. A selected placemark is
-// highlighted.
+// Stores which placemark or building model is selected, and raises events when the selection changes. A selected
+// placemark is highlighted.
 #pragma once
 
 #include "Component.h"

@@ -20,7 +20,7 @@ constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the load's centre to 
 // At this company's site, placemarks are so close together that they are loaded within a smaller radius.
 constexpr std::string_view SMALL_RADIUS_COMPANY = "tovek";
 
-// Returns the shape's vertices with their heights. Clipping needs them, as it interpolates the height at each cut.
+// Returns the shape's vertices with their heights, because clipping interpolates the height at each cut.
 template <class Shape>
 GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBaseDataViewModel& record) {
   const std::vector<double> heights = ShownHeights(record, shape);
@@ -193,14 +193,14 @@ SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, co
 
 // ---- the cache ----
 
-bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
+bool PlacemarksLoadingManager::IsLayerLoaded(const Guid& layer) const {
   const auto cachedLayer = _cache.find(layer);
   return cachedLayer != _cache.end() && cachedLayer->second.Centre == _newestCentre &&
          cachedLayer->second.LoadNumber > cachedLayer->second.InvalidatedAtLoad;
 }
 
 bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
-  return IsLoaded(layer) && !PlacemarkApiFacade::IsRecordOutOfDate(_cache.at(layer).LoadedAt);
+  return IsLayerLoaded(layer) && !PlacemarkApiFacade::IsRecordOutOfDate(_cache.at(layer).LoadedAt);
 }
 
 bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
@@ -223,16 +223,16 @@ void PlacemarksLoadingManager::CacheRecord(const PlacemarkPtr& record) {
 void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
   const std::string id = record.UniqueId();
   std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
-  _userChangedRecords[id] = _newestLoadNumber;
+  _userChangeLoadNumbers[id] = _newestLoadNumber;
   Invalidate(record.SceneLayer);
 }
 
 void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAtLoad = _newestLoadNumber; }
 
 bool PlacemarksLoadingManager::WasChangedSinceLoad(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_userChangedRecords.empty()) return false;  // saves time: creating the id is slow, and most users change nothing
-  const auto userChange = _userChangedRecords.find(record.UniqueId());
-  return userChange != _userChangedRecords.end() && userChange->second >= loadNumber;
+  if (_userChangeLoadNumbers.empty()) return false;  // saves time, because creating the id is slow
+  const auto userChange = _userChangeLoadNumbers.find(record.UniqueId());
+  return userChange != _userChangeLoadNumbers.end() && userChange->second >= loadNumber;
 }
 
 void PlacemarksLoadingManager::CacheResponse(const SceneLoad& load, const Guid& layer, Placemarks records,
@@ -262,13 +262,13 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
                        [&](const Guid& layer) { return !IsCacheUpToDate(layer); });
   if (!outdatedLayers.empty()) {
     const bool areLayersLoaded =
-        std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLoaded(layer); });
+        std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLayerLoaded(layer); });
     const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || areLayersLoaded);
     co_yield loading;
   }
-  const auto placemarks = AsTask(GetCachedPlacemarks(load, layers));
-  co_yield placemarks.Run();
-  co_yield placemarks.Result();
+  const auto cacheQuery = AsTask(GetCachedPlacemarks(load, layers));
+  co_yield cacheQuery.Run();
+  co_yield cacheQuery.Result();
 }
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCachedPlacemarks(

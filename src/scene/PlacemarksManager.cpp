@@ -150,12 +150,12 @@ Routine PlacemarksManager::BuildCachedPlacemarks(SceneLoad load, GeoCoordinate o
     co_yield replacing;
   }
   if (std::ranges::any_of(layers, [&](const Guid& id) { return !GetOrAddLayer(id).Placemarks.empty(); }))
-    _loadShownFromCache = load.LoadNumber;
+    _cacheShownAtLoad = load.LoadNumber;
 }
 
 // Keeps placemarks that are up to date, so that they never disappear while the user walks.
-Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placemarks newRecords, GeoCoordinate location,
-                                             SceneLoad load, bool isResponse) {
+Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placemarks newRecords,
+                                             GeoCoordinate originLocation, SceneLoad load, bool isResponse) {
   const int loadNumber = load.LoadNumber;
   Placemarks existingRecords;
   for (const PlacemarkRefPtr& placemark : oldPlacemarks) {
@@ -169,16 +169,17 @@ Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placem
   });
   co_yield Operation(comparisonJob);
   if (loadNumber <= _lastCleanedLoadNumber) co_return;
-  const auto& [equalIndices, newIds] = comparisonJob->Result();
+  const auto& [equalRecordIndices, newIds] = comparisonJob->Result();
   for (std::size_t i = 0; i < oldPlacemarks.size(); ++i) {
-    if (equalIndices[i]) newRecords[*equalIndices[i]].reset();
-    if (equalIndices[i] || (!isResponse && existingRecords[i] && !newIds.contains(existingRecords[i]->UniqueId())))
+    if (equalRecordIndices[i]) newRecords[*equalRecordIndices[i]].reset();
+    if (equalRecordIndices[i] ||
+        (!isResponse && existingRecords[i] && !newIds.contains(existingRecords[i]->UniqueId())))
       oldPlacemarks[i].reset();
   }
   std::erase(oldPlacemarks, nullptr);
   std::erase(newRecords, nullptr);
 
-  const auto loading = AsTask(LoadPlacemarks(newRecords, location, loadNumber));
+  const auto loading = AsTask(LoadPlacemarks(newRecords, originLocation, loadNumber));
   co_yield loading.Run();
   for (Layer& layer : _layers)
     if (layer.NewestLoadNumber == loadNumber) {
@@ -201,7 +202,8 @@ Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placem
   RestoreSelection(oldPlacemarks);
 }
 
-RoutineOf<PlacemarksManager::Placemarks> PlacemarksManager::LoadPlacemarks(Placemarks records, GeoCoordinate location,
+RoutineOf<PlacemarksManager::Placemarks> PlacemarksManager::LoadPlacemarks(Placemarks records,
+                                                                           GeoCoordinate originLocation,
                                                                            int loadNumber) {
   _log->LogInfoFormat("Get {0} placemarks from server.", records.size());
   // In the first frame at most one placemark is built, because handling the response takes most of that frame.
@@ -211,7 +213,7 @@ RoutineOf<PlacemarksManager::Placemarks> PlacemarksManager::LoadPlacemarks(Place
          !(workInFrame == 0 && _loadingManager->NeedLoad(_userLocationManager->GetUserLocation()))) {
     const PlacemarkPtr& record = records[handledRecordCount++];
     if (IsRecordStillValid(*record, loadNumber))
-      if (const PlacemarkRefPtr placemark = Build(record, location)) AddToLayer(placemark);
+      if (const PlacemarkRefPtr placemark = Build(record, originLocation)) AddToLayer(placemark);
     workInFrame += BuildWorkOf(*record);
     if (workInFrame < BUILD_WORK_PER_FRAME) continue;
     workInFrame = 0;
@@ -228,7 +230,7 @@ bool PlacemarksManager::NeedLoad(const GeoCoordinate& location) const {
          std::ranges::any_of(_layers, &Layer::IsPartlyBuilt);
 }
 
-bool PlacemarksManager::IsComplete() const {
+bool PlacemarksManager::AreLayersComplete() const {
   return std::ranges::none_of(_layers, [](const Layer& layer) { return layer.IsStale || layer.IsPartlyBuilt; });
 }
 
@@ -343,7 +345,7 @@ Routine PlacemarksManager::ReloadRepeatedly(Guid sceneLayer) {
     _loadingManager->Invalidate(sceneLayer);
     LayerChanged.Invoke(sceneLayer);
     if (IsLayerSwitchedOn(sceneLayer))
-      StartRoutine(LoadLayersQuietly(layers));  // the next ReloadLayer() does not stop this load
+      StartRoutine(LoadLayersQuietly(layers));  // a separate routine, which the next ReloadLayer() does not stop
   }
 }
 
@@ -393,7 +395,7 @@ void PlacemarksManager::DestroyAllPlacemarks() {
 }
 
 void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {
-  StopSceneLayersHandlers();  // avoids a second listener, as LoadLayersTogether() may have added one
+  StopSceneLayersHandlers();  // removes the listener that an earlier call may have added
   _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &PlacemarksManager::ActiveSceneLayersChanged);
   if (!updateLayersState) return;
   const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
@@ -415,7 +417,7 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
                                                  const std::vector<Guid>& removedLayers) {
   for (const Guid& id : removedLayers)
     if (FindLayer(id)) DestroyGradually(std::exchange(GetOrAddLayer(id), Layer{id}).Placemarks);
-  // Without a load, nothing needs to be done: the first load will include the added layers.
+  // Before the first load, nothing needs to be done, because this load will include the added layers.
   if (!addedLayers.empty() && HasLoadSinceCleaning()) StartRoutine(LoadAddedLayers(addedLayers));
 }
 
@@ -457,9 +459,10 @@ Routine PlacemarksManager::RetryStaleLayers() {
   }
 }
 
-// Loads all stale layers in one request. If the response is incomplete, loads each half of them separately, and so on,
-// down to single layers. This shows which layers have no available source. While only such layers are stale, each call
-// sends a single request for all of them. When one of them has records again, they are loaded in halves once more.
+// Loads the stale ones of these layers in one request. If the response is incomplete, loads each half of them
+// separately, and so on down to single layers, to find the layers whose source is unavailable. While all stale layers
+// are known to have no available source, sends only the first request. As soon as its response has records of such a
+// layer again, the search in halves starts anew.
 Routine PlacemarksManager::LoadLayersInHalves(std::vector<Guid> layers) {
   const auto isLayerUpToDate = [&](const Guid& id) { return !FindLayer(id) || !FindLayer(id)->IsStale; };
   const auto layerHasRecords = [&](const Guid& id) { return !_loadingManager->IsMissingInResponse(id); };

@@ -24,8 +24,8 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // Starts a load round this location, or round the last centre if that is near enough. Layers that are switched on
-  // later use the same centre.
+  // Begins a new load and returns its description. Its centre is this location, or the last load's centre if the
+  // location is near enough to it. Layers that are switched on later use the same centre.
   SceneLoad BeginLoad(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location);
   // Builds the placemarks of these layers round the load's centre, the nearest first. originLocation is the scene's
   // origin.
@@ -38,9 +38,9 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // - With isQuiet, the user sees no messages about the request.
   Routine RenderPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers,
                            bool isQuiet = false);
-  // True if this load has shown cached records, because its request has failed or took too long. Stays true after a
-  // late response.
-  bool IsLoadShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.LoadNumber; }
+  // True if this load has shown cached records, because its request failed or took too long. Stays true after a late
+  // response.
+  bool IsLoadShownFromCache(const SceneLoad& load) const { return _cacheShownAtLoad == load.LoadNumber; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
   void ReloadLayer(const Guid& sceneLayer) override;
@@ -50,7 +50,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
 
   // True if a user at this location needs a new load, or if the last load has ended early.
   bool NeedLoad(const GeoCoordinate& location) const;
-  bool IsComplete() const;  // true if all layers are up to date and completely built
+  bool AreLayersComplete() const;  // true if all layers are up to date and completely built
   // True if the ellipsoid's height in the scene has changed since some placemarks were built: their depths are wrong.
   bool AreHeightsOutOfDate() const;
   // True if placemarks near the user may be missing: a layer is stale, and its cache does not cover the user's
@@ -71,7 +71,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& controller) const override;
   void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const override;
   PlacemarkRefs GetAllPlacemasks() const override;
-  // Returns the placemark's component, or null.
+  // Like FindPlacemarkRef(), but returns the placemark's component.
   Ref<PlacemarkController> FindPlacemark(const Guid& sceneLayerId, const Guid& dataSourceId,
                                          const std::string& placemarkId) const;
   // Return the objects of all points, and their marks on the ground.
@@ -94,9 +94,9 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
     int NewestLoadNumber = 0;                  // 0 while the layer is switched off
     bool IsStale = false;                      // its cached records may be outdated or incomplete
-    bool IsSourceUnavailable = false;          // a response for this layer alone was incomplete
+    bool IsSourceUnavailable = false;          // the response was incomplete although only this layer was requested
     bool IsPartlyBuilt = false;                // its load has ended before all placemarks were built
-    std::optional<GeoCoordinate> BuiltCentre;  // centre of the last load that was built
+    std::optional<GeoCoordinate> BuiltCentre;  // centre of the last load whose placemarks were built
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
@@ -104,10 +104,10 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine LoadLayersTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
   // Replaces old placemarks by new ones. If the new records are a response, old placemarks without a new record are
   // removed. If the new records are from the cache, such old placemarks stay, unless their heights are wrong.
-  Routine ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placemarks newRecords, GeoCoordinate location, SceneLoad load,
-                            bool isResponse);
+  Routine ReplacePlacemarks(PlacemarkRefs oldPlacemarks, Placemarks newRecords, GeoCoordinate originLocation,
+                            SceneLoad load, bool isResponse);
   // Builds some placemarks in each frame. If this routine ends early, it yields the records that it has not handled.
-  RoutineOf<Placemarks> LoadPlacemarks(Placemarks records, GeoCoordinate location, int loadNumber);
+  RoutineOf<Placemarks> LoadPlacemarks(Placemarks records, GeoCoordinate originLocation, int loadNumber);
   Routine BuildCachedPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);
   // Returns the placemarks of the layers, except those that the user has changed since the load began.
   PlacemarkRefs PlacemarksUnchangedSince(int loadNumber, const std::vector<Guid>& layers) const;
@@ -153,9 +153,9 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<PlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _layers;
   PlacemarkRefs _placemarksToDestroy;  // already removed from _layers
-  int _lastCleanedLoadNumber = 0;      // newest load when the scene was last cleaned: loads up to this one must end
-  int _loadShownFromCache = 0;         // number of the last load that has shown cached records
-  GeoCoordinate _lastResponseCentre;
+  int _lastCleanedLoadNumber = 0;      // newest load at the last cleaning; loads up to this number build nothing more
+  int _cacheShownAtLoad = 0;           // number of the last load that has shown cached records
+  GeoCoordinate _lastResponseCentre;   // centre of the last load whose request succeeded
   std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()
   RoutineHandle _projectionModeRoutine, _renderModeRoutine, _retryRoutine, _unavailableLayersRoutine;
   LogPtr _log;

@@ -42,7 +42,7 @@ void BuildPlainTag(SceneObject& root) {
   root.Add<PlainTag>();
 }
 
-TexturePtr TagPicture(TagType type) {
+TexturePtr CreateTagPicture(TagType type) {
   constexpr int SIGN_PIXELS = PICTURE_PIXELS * 5 / 8, SIGN_MARGIN = (PICTURE_PIXELS - SIGN_PIXELS) / 2;
   constexpr float DISC_RADIUS = PICTURE_PIXELS / 2.0f - 1;
   const TagStyle style = TagStyleOf(type);

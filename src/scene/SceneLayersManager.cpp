@@ -28,7 +28,7 @@ const std::vector<MapLayers>& MapsWithOwnLayers() {
   return maps;
 }
 
-std::vector<Guid> Difference(const std::vector<Guid>& layers, const std::vector<Guid>& excludedLayers) {
+std::vector<Guid> ExcludeLayers(const std::vector<Guid>& layers, const std::vector<Guid>& excludedLayers) {
   std::vector<Guid> remainingLayers;
   for (const Guid& layer : layers)
     if (std::find(excludedLayers.begin(), excludedLayers.end(), layer) == excludedLayers.end() &&
@@ -129,8 +129,8 @@ void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::
 void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousLayers) {
   const SceneLayersOptions options = ActiveTeamChoice().Options;  // a copy, because listeners may change them
   const std::vector<Guid>& currentLayers = options.ActiveSceneLayers(group);
-  OnActiveSceneLayersChanged.Invoke(group, options, Difference(currentLayers, previousLayers),
-                                    Difference(previousLayers, currentLayers));
+  OnActiveSceneLayersChanged.Invoke(group, options, ExcludeLayers(currentLayers, previousLayers),
+                                    ExcludeLayers(previousLayers, currentLayers));
 }
 
 }  // namespace plom

@@ -78,7 +78,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
   // Sets the new origin before the terrain is loaded. Otherwise, the user's location would be wrong during that time.
-  ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
+  PlaceOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
               request.InitialUserRotationAngles);
   const SceneLoad load = _newestLoad =
       _placemarksManager->BeginLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
@@ -92,8 +92,8 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   co_yield showingPlacemarks.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
-  // The user's location is not corrected until this routine ends. Loading tags and models may take minutes, so this
-  // routine waits for the tags only until the timeout, and not for the models.
+  // Waits for the tags only until the timeout, and not for the models, because loading them may take minutes, and the
+  // user's location is not corrected until this routine ends.
   LoadTags(load);
   while (_isWaitingForTags && !load.Timeout->IsOver()) co_yield NextFrame{};
   overlay = nullptr;
@@ -122,7 +122,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   }
   PlaceEllipsoid(groundHeight);
   GetLandscapeProvider().CheckLoadNeeded();
-  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
+  _wasTerrainComplete = GetLandscapeProvider().IsTerrainComplete();
   co_yield !loadingTerrain.IsFaulted() && loadingTerrain.Result();
 }
 
@@ -134,7 +134,7 @@ RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> l
   });
   RunCoroutine(rendering, *_placemarksManager);
   while (!rendering.IsCompleted() && !_placemarksManager->IsLoadShownFromCache(load)) co_yield NextFrame{};
-  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsComplete();
+  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->AreLayersComplete();
 }
 
 void SceneManager::LoadTags(const SceneLoad& load) {
@@ -145,7 +145,8 @@ void SceneManager::LoadTags(const SceneLoad& load) {
 
 void SceneManager::ReloadTags() {
   _tagReloadRoutine.Stop();
-  _tagReloadRoutine = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);  // the next load does not stop this
+  // Runs on _sceneTags, because the next load of the scene stops all routines of this component.
+  _tagReloadRoutine = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);
 }
 
 Routine SceneManager::ReloadTagsRepeatedly() {
@@ -198,7 +199,7 @@ void SceneManager::StopAndCleanScene() {
 }
 
 bool SceneManager::IsGroundHeightUnknownNear(const GeoCoordinate& location) const {
-  return !IsEllipsoidPlaced() &&
+  return !IsEllipsoidHeightKnown() &&
          (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(location));
 }
 
@@ -210,7 +211,7 @@ void SceneManager::StartAutoLoadTimer() {
 void SceneManager::CheckAutoLoad() {
   UpdateFlatGround();
   GetLandscapeProvider().CheckLoadNeeded();  // also requests single tiles that have failed
-  const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsComplete()) ||
+  const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsTerrainComplete()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
   if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
@@ -257,7 +258,7 @@ Routine SceneManager::PreloadScene() {
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   _newestLoad =
       _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
-  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
+  _wasTerrainComplete = GetLandscapeProvider().IsTerrainComplete();
   const auto showingPlacemarks = AsTask(ShowPlacemarks(_newestLoad, layers));
   co_yield showingPlacemarks.Run();
   LoadTags(_newestLoad);

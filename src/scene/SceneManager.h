@@ -65,7 +65,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void RemoveTagFromScene(const Guid& tagId) override { _sceneTags->RemoveFromScene(tagId); }
   void RemoveTag(const Guid& tagId) override { _sceneTags->Remove(tagId); }
   void ReloadTags() override;
-  TexturePtr GetTagImage(TagType type) const override { return _sceneTags->Icons.at(type); }
+  TexturePtr GetTagImage(TagType type) const override { return _sceneTags->TagPictures.at(type); }
 
  private:
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
@@ -83,9 +83,10 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   bool AreHeightsOutOfDate() const;
 
   void StartAutoLoadTimer();
+  // Called every second after a load. Starts the next load if data near the user is missing or heights have changed.
   void CheckAutoLoad();
   Routine LoadMissingData(bool needsPlacemarks);
-  Routine PreloadScene();
+  Routine PreloadScene();       // loads placemarks, tags and models round the user's current location
   Routine RebuildPlacemarks();  // after heights were corrected
   // Loads the tags near the load's centre. Repeats failed requests until the next load.
   void LoadTags(const SceneLoad& load);

@@ -42,7 +42,7 @@ void SceneReferenceFrame::OnCreated() {
   });
 }
 
-void SceneReferenceFrame::ResetOrigin(const GeoCoordinate& location, float azimuthDegrees,
+void SceneReferenceFrame::PlaceOrigin(const GeoCoordinate& location, float azimuthDegrees,
                                       const Vector3& cameraPosition, const Vector3& cameraEuler) {
   _origin = location;
   _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
@@ -86,11 +86,11 @@ void SceneReferenceFrame::SetEllipsoidalHeight(float metres) {
 
 void SceneReferenceFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed() || !_heightCouplingToken.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  if (!IsGnssHeightUsed() || !_ellipsoidCouplingToken.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
 void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
-  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // the receiver has measured the ellipsoid's height
+  if (IsGnssHeightUsed()) _isEllipsoidHeightKnown = true;  // the receiver has measured the ellipsoid's height
   SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
@@ -119,8 +119,8 @@ void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
 }
 
 std::shared_ptr<void> SceneReferenceFrame::KeepHeightsCoupled() {
-  std::shared_ptr<void> couplingToken = _heightCouplingToken.lock();
-  if (!couplingToken) _heightCouplingToken = couplingToken = std::make_shared<char>();
+  std::shared_ptr<void> couplingToken = _ellipsoidCouplingToken.lock();
+  if (!couplingToken) _ellipsoidCouplingToken = couplingToken = std::make_shared<char>();
   return couplingToken;
 }
 
@@ -129,7 +129,7 @@ void SceneReferenceFrame::ChangeHeightSource(const Change& change) {
   const bool wasGnssHeightUsed = IsGnssHeightUsed();
   change();
   SetEllipsoidalHeight(_ellipsoidalHeight);
-  if (wasGnssHeightUsed && !IsGnssHeightUsed() && _heightCouplingToken.expired()) GnssHeightsLost.Invoke();
+  if (wasGnssHeightUsed && !IsGnssHeightUsed() && _ellipsoidCouplingToken.expired()) GnssHeightsLost.Invoke();
 }
 
 void SceneReferenceFrame::OnGnssModeChanged(GnssMode mode) {
@@ -149,19 +149,19 @@ void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
 std::shared_ptr<void> SceneReferenceFrame::KeepReliefShown() {
   if (!_reliefToken.expired()) return _reliefToken.lock();
   const std::shared_ptr<void> reliefToken(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
-    if (scene) scene->UpdateRelief();
+    if (scene) scene->ShowOrHideRelief();
   });
   _reliefToken = reliefToken;
-  UpdateRelief();
+  ShowOrHideRelief();
   return reliefToken;
 }
 
 void SceneReferenceFrame::SetReliefChosen(bool isChosen) {
   _isReliefChosen = isChosen;
-  UpdateRelief();
+  ShowOrHideRelief();
 }
 
-void SceneReferenceFrame::UpdateRelief() {
+void SceneReferenceFrame::ShowOrHideRelief() {
   const bool mustShowRelief = _isReliefChosen || !_reliefToken.expired();
   if (mustShowRelief == _isReliefShown) return;
   _isReliefShown = mustShowRelief;
@@ -215,7 +215,7 @@ float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {
 // ---- the ellipsoid ----
 
 void SceneReferenceFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres) {
-  _isEllipsoidPlaced = groundHeightMetres.has_value();
+  _isEllipsoidHeightKnown = groundHeightMetres.has_value();
   const float groundHeight = groundHeightMetres.value_or(0);
   const Vector3 rootPosition = GetSceneRootPosition();
   const Vector3 groundPoint(rootPosition.x, GroundHeightAtStart(), rootPosition.z);

@@ -15,7 +15,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
 
   // Places the scene's origin at this location, where the camera had the given position and Euler angles.
   // azimuthDegrees is the direction in which the camera looked.
-  void ResetOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
+  void PlaceOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
                    const Vector3& cameraEuler);
 
   LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
@@ -82,25 +82,28 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   // unknown, and 0 is used.
   void PlaceEllipsoid(std::optional<float> groundHeightMetres);
   // False if the ellipsoid's height is unknown. Objects with an absolute height may then be much too high or too low.
-  bool IsEllipsoidPlaced() const { return _isEllipsoidPlaced; }
+  bool IsEllipsoidHeightKnown() const { return _isEllipsoidHeightKnown; }
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
   void SetReliefChosen(bool isChosen);
-  void UpdateFlatGround();  // moves it to the terrain's height at the user
+  void UpdateFlatGround();  // moves the flat ground to the terrain's height at the user
 
  private:
-  void UpdateRelief();
+  void ShowOrHideRelief();
   // Returns the terrain's height at the camera, and whether the relief is shown.
   GroundLift::Terrain TerrainAtUser() const;
   // Returns the y of the true ground at the scene's start, in the world.
   float GroundHeightAtStart() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
   Routine LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float));
   // True if the user has chosen the receiver's heights, even while the receiver sends none. The surface offset is
-  // ignored then: the receiver's last height is newer, and the user cannot change the offset.
+  // ignored then, because it is older than the receiver's last height, and the user cannot change it in this mode.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
+  // Runs a function that may switch the receiver's heights on or off. Then moves the ellipsoid, and raises
+  // GnssHeightsLost if necessary.
   template <class Change>
   void ChangeHeightSource(const Change& change);
+  // Returns how many metres the Earth's curvature lowers the ellipsoid at this point, or nullopt far outside the scene.
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
@@ -115,9 +118,9 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   std::weak_ptr<void> _reliefToken;
   GroundLift _groundLift;
   float _ellipsoidalHeight = 0;  // local y of the ellipsoid in metres, without the surface offset
-  bool _isEllipsoidPlaced = true;
+  bool _isEllipsoidHeightKnown = true;
   float _surfaceOffset = 0;
-  std::weak_ptr<void> _heightCouplingToken;
+  std::weak_ptr<void> _ellipsoidCouplingToken;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
   bool _areGnssHeightsAvailable = true;

@@ -30,7 +30,7 @@ void SceneTags::Initialize(ISceneManager& sceneManager) {
   _sceneManager = &sceneManager;
   _log = LogManager::GetLogger<SceneTags>();
   for (const TagType type : {TagType::Comment, TagType::Success, TagType::Warning, TagType::Critical})
-    Icons[type] = TagPicture(type);
+    TagPictures[type] = CreateTagPicture(type);
 }
 
 Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
@@ -136,9 +136,9 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  // If the tag is not in the scene, its location is unknown, and the request has the user's location. If the server
-  // does not find the tag, RemoveTagIfExists() searches round this location. The search may miss the tag, but it throws
-  // if the service fails.
+  // If the tag is not in the scene, its location is unknown, so the user's location is used instead.
+  // RemoveTagIfExists() needs a location if the server does not find the tag: it then searches for tags there, to see
+  // if the service works and the tag was really deleted.
   TagViewModel tagAtUserLocation;
   tagAtUserLocation.Id = tagId;
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
@@ -154,7 +154,7 @@ void SceneTags::Remove(const Guid& tagId) {
       if (isTagMissing && company == ExecutionContext::Instance().ActiveCompany())
         Create(tag, tag->GeoLocation.ToGeoCoordinate(), SingletonOf<IUserLocationManager>().GetOriginLocation());
     } else if (_loadedTags.contains(tagId)) {
-      RemoveFromScene(tagId);  // a load has added the tag again: its request was sent before the removal
+      RemoveFromScene(tagId);  // a load has added the tag again, because the server still had it
     } else {
       _changedTagIds.insert(tagId);
       _cachedTags.erase(tagId);

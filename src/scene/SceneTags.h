@@ -15,7 +15,7 @@ class SceneTags : public Component {
  public:
   // Builds a tag's marker. The marker needs a TagPreviewController, and a renderer on the same object or a child of it.
   Template MarkerTemplate = &BuildPlainTag;
-  std::map<TagType, TexturePtr> Icons;
+  std::map<TagType, TexturePtr> TagPictures;
 
   void Initialize(ISceneManager& sceneManager);
 
@@ -40,11 +40,11 @@ class SceneTags : public Component {
   void ApplyRenderMode(TagPreviewController& tag) const;
 
   Ref<ISceneManager> _sceneManager;
-  std::map<Guid, Ref<TagPreviewController>> _loadedTags;
-  std::map<Guid, TagPtr> _cachedTags;  // of one team; they stay when the scene is cleaned
+  std::map<Guid, Ref<TagPreviewController>> _loadedTags;  // the markers in the scene, by tag
+  std::map<Guid, TagPtr> _cachedTags;                     // of one team; they stay when the scene is cleaned
   std::string _cachedTeamKey;
   int _loadNumber = 0;
-  // Tags that the user has changed since the newest load began. The response to this load may not have these changes.
+  // Tags that the user has changed since the newest load began. The response to this load may lack these changes.
   std::set<Guid> _changedTagIds;
   std::string _defaultMarkerShader;  // the shader with which markers are built
   RenderMode _renderMode = RenderMode::TransparentMode;

@@ -29,8 +29,8 @@ class Surface : public Component, public ISurface {
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override;
-  // Returns the height of the ground above the object in metres, or nullopt outside the tile. The height is the same
-  // while the mesh is flat.
+  // Returns the height of the ground above the object in metres, or nullopt outside the tile. A flat mesh does not
+  // change this height.
   std::optional<float> FindReliefHeight(const Vector3& worldPoint) const;
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;

@@ -9,7 +9,7 @@ namespace plom {
 enum class PositionCorrectionMode {
   Stay,    // corrects if a correction is due and the user stands still
   Always,  // corrects whenever a correction is due
-  Hybrid   // corrects after the timing (for heights, after 3 s), or whenever the user stands still
+  Hybrid   // corrects after the timing (3 s for heights), and at any time while the user stands still
 };
 PLOM_DESCRIBE_ENUM(PositionCorrectionMode, Stay, Always, Hybrid)
 

@@ -12,8 +12,8 @@ class IPlacemarksManager {
   using PlacemarkRefs = std::vector<PlacemarkRefPtr>;
 
   virtual ~IPlacemarksManager() = default;
-  // Raised when the user has added, changed or deleted a record of this layer, also if the outcome is unknown. Earlier
-  // responses with this layer may be outdated then.
+  // Raised when the user has added, changed or deleted a record of this layer, also if the outcome is unknown.
+  // Responses that were requested before the change may be outdated.
   Event<const Guid&> LayerChanged;
 
   // Adds a placemark and removes all old parts of the same record. Returns null if the placemark cannot be built.

@@ -46,11 +46,11 @@ class ISceneLayersManager {
   virtual ~ISceneLayersManager() = default;
   ActiveSceneLayersChanged OnActiveSceneLayersChanged;
 
-  // Returns the options of the active company and team.
+  // Returns the available and the active layers of the active team.
   virtual const SceneLayersOptions& GetSceneLayersOptions() = 0;
   virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty if the id is unknown
   virtual void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) = 0;
-  // Replaces all options of the active team by layers for one group. All other groups are empty after that.
+  // Sets the available and the active layers of one group for the active team. Empties all its other groups.
   virtual void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                                     std::vector<Guid> activeSceneLayers, LayersGroup group) = 0;
 };

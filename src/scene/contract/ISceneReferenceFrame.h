@@ -71,22 +71,23 @@ class ISceneReferenceFrame : public ISceneRootPose {
   // Moves the scene so that the user is at this coordinate. With compensateLandscapeDifference, the user stays at the
   // same height above the ground.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
-  // Moves the scene horizontally. If relatedToCamera is true, the offset is in the world's axes, otherwise in the
-  // camera's axes.
+  // Moves the scene horizontally. Despite its name, relatedToCamera means that the offset is in the world's axes. If it
+  // is false, the offset is in the camera's axes.
   virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
   // Runs a function that moves the scene horizontally, and then keeps the user at the same height above the ground.
   void MoveAlongGround(const std::function<void()>& move);
+  // Lifts the ground and the objects on it. Also lifts objects with an absolute height, unless these follow the
+  // receiver's heights.
   virtual void LiftSceneRoot(float metres) = 0;
   virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // takes a quarter of a second
-  virtual void LiftEllipsoidalRoot(float metres) = 0;
+  virtual void LiftEllipsoidalRoot(float metres) = 0;            // lifts only objects with an absolute height
   virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
 
-  // Moves the flat ground by the height that the user has climbed. metresBelowCamera is the measured distance from the
-  // camera down to the ground. The rest of the height difference is drift, which is returned: the caller must lift the
-  // scene by it.
+  // Compares the terrain with the measured ground, which is metresBelowCamera below the camera. Moves the flat ground
+  // by the height that the user has climbed. Returns the drift of the scene: the caller must lift the scene by it.
   [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
-  // Returns the drift without moving anything: how much higher the camera is above the true ground than expected. The
-  // drift is 0 without terrain.
+  // Returns the drift without moving anything: the camera's height above the true ground, minus expectedHeightMetres.
+  // Returns 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
   virtual void UpdateSurfaceOffset(float metres) = 0;  // sets how far objects with an absolute height are lowered
   virtual void OnGnssModeChanged(GnssMode mode) = 0;

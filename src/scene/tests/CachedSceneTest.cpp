@@ -60,7 +60,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
   EXPECT_FALSE(Placemarks->MayLackPlacemarksNear(LocationManager->GetUserLocation()));
   Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
   EXPECT_FALSE(LoadEastOfSite(50));
-  ExpectCompleteStreet(0.5f);  // larger error, because the sloping street is drawn flat without terrain
+  ExpectCompleteStreet(0.5f);  // allows a larger error, because the sloping street is drawn flat without terrain
   Scene->GetLandscapeProvider().CustomElevationProvider.reset();
   EXPECT_FALSE(LoadEastOfSite(50));
   EXPECT_TRUE(Placemarks->MayLackPlacemarksNear(LocationManager->GetLocation({80, 0, 0})));
@@ -74,7 +74,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
   ExpectCompleteStreet();
 
   SetHttpOffline(false);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
   EXPECT_TRUE(Find("Hydrant 4"));  // deleted above in the scene, but not on the server
 
   SetHttpOffline(true);
@@ -150,7 +150,7 @@ TEST_F(MissingResponseTest, UsesCacheAfterFiveSeconds) {
   EXPECT_FALSE(overlay.IsShown());
   ExpectCompleteStreet();
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
 }
 
 // This street has no gas pipes, although there is a layer for them.
@@ -209,7 +209,7 @@ TEST_F(CachedSceneTest, CachedRecordIsAvailableOffline) {
   Wait(5);
   EXPECT_TRUE(canReadRecord());
   SetHttpOffline(false);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
   SetHttpOffline(true);
   EXPECT_FALSE(canReadRecord());  // removed from the cache, because a colleague may have changed the record
 }

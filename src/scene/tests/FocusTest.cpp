@@ -126,7 +126,8 @@ TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
             drain->PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().RenderQueue());
 }
 
-// Seen from above, all points within the drain's radius of 0.6 m are equally near. The highest one is used.
+// From above, all points within the drain's radius of 0.6 m count as equally near. FindTopNear() returns the highest of
+// them.
 TEST_F(FocusTest, FindsTopOfVerticalPipe) {
   const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
   const Vector3 pipeEnd = pipe->Object().ToWorld(pipe->Vertices().back());
@@ -286,8 +287,9 @@ TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   EXPECT_FALSE(waterMain->Placemark().IsActiveSelf());
 }
 
-// Columns along a pipe show its depth. This pipe has a bend, so a third column would be only 1.6 m from the second one.
-TEST_F(FocusTest, DepthColumnsKeepDistanceAtBend) {
+// Columns along a pipe show its depth. This pipe has a bend, so a third column would be only 1.6 m from the second one,
+// and is left out.
+TEST_F(FocusTest, OmitsDepthColumnNearAnotherColumn) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   const auto line = std::make_shared<LineGeometry>();
   for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
@@ -369,7 +371,8 @@ class PitTest : public FocusTest {
   ScenePit* const Pit = &SingletonOf<ScenePit>();
 };
 
-TEST_F(PitTest, MarkIsAlwaysCutAtPit) {
+// The mark has a gap above the pit after each of these changes, but not in portal mode.
+TEST_F(PitTest, MarkIsCutAtPit) {
   auto& markRenderer = *WaterMain->PlacemarkProjection->Get<ProjectionRenderer>();
   const std::pair<const char*, std::function<void()>> cases[]{{"pit was opened", [] {}},
                                                               {"mark was built again", [&] { markRenderer.Rebuild(); }},
@@ -471,7 +474,8 @@ TEST_F(FocusTest, GlowHasColourOfMark) {
   }
 }
 
-// While the user aims at a pipe, its mark is visible in all modes. After that, the present mode decides.
+// While the user aims at a pipe, its mark is visible in all modes. After that, the current mode decides if the mark is
+// visible.
 TEST_F(FocusTest, SceneModeAppliesAgainAfterFocus) {
   const auto& waterMain = *Find("Water main");
   for (const SceneMode mode : {SceneMode::Infrastructure, SceneMode::Projections}) {

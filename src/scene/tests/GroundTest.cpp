@@ -6,7 +6,8 @@ namespace {
 
 constexpr float CENTIMETRE = 0.01f;
 
-// The user walks uphill. In each step, the ground's height is measured again, with other terrain or tracking errors.
+// The user walks uphill. In each step, the ground's height is measured again. The terrain and the drift of tracking
+// differ between the steps.
 TEST(GroundLift, DistinguishesClimbFromDrift) {
   const struct {
     const char* Description;
@@ -45,8 +46,8 @@ class SlopeTest : public StreetFiles, public SceneTest {
   explicit SlopeTest(const std::string& groundDescription = "slope 0.1 0", const std::string& extraRecords = "")
       : StreetFiles(groundDescription, extraRecords), SceneTest(StreetFiles::SiteFile) {}
 
-  // Moves the user to this position, with the phone at this height above the ground, and uses the height as a
-  // measurement.
+  // Moves the user to this position, with the phone at this height above the ground, and corrects the scene by this
+  // height, as if it had been measured.
   void WalkAndMeasureHeight(float east, float phoneHeight = USER_HEIGHT) {
     CameraObject->SetPosition({east, 0.1f * east + phoneHeight - USER_HEIGHT, 0});
     if (const float drift = Scene->ApplyMeasuredGround(phoneHeight); drift != 0) Scene->LiftSceneRoot(drift);
@@ -72,7 +73,7 @@ class SlopeTest : public StreetFiles, public SceneTest {
   }
 };
 
-TEST_F(SlopeTest, DistinguishesFlatAndTrueGround) {
+TEST_F(SlopeTest, FlatDrawingDoesNotChangeTrueHeight) {
   ASSERT_TRUE(Load());
   const Vector3 uphillPoint(30, 0, 0);
   EXPECT_NEAR(Scene->HeightAboveShownGround(uphillPoint), USER_HEIGHT, CENTIMETRE);
@@ -124,7 +125,7 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
     const int loadCount = Rig.LogCount("Scene preload end");
     Server.ClearFaults();
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") > loadCount; }));
-    ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsComplete(); }));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsTerrainComplete(); }));
     Rig.RunFrames(5);
     ExpectPipeDepths();
   }
@@ -172,7 +173,7 @@ TEST_F(SlopeTest, PositionCorrectionKeepsUserHeight) {
   }
 }
 
-TEST_F(SlopeTest, SwitchingPoleOffKeepsDepths) {
+TEST_F(SlopeTest, LeavingPoleModeKeepsPipeDepths) {
   ASSERT_TRUE(Load());
   auto& heightController = Scene->Object().Add<FixedHeightController>();
   heightController.SetElevationPole(2);

@@ -134,7 +134,7 @@ TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
 }
 
 // Loads the street of the demo site whose records have the same errors as those of real companies.
-TEST_F(SceneTest, ShowsRecordsWithErrors) {
+TEST_F(SceneTest, ShowsRecordsThatContainErrors) {
   SceneLoadRequest request = LoadRequestAtSite();
   const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
   request.StartLocation = {Site.Latitude + degreesFromSite.Latitude, Site.Longitude + degreesFromSite.Longitude};
@@ -176,7 +176,7 @@ TEST_F(SceneTest, AddedPlacemarkIgnoresInvalidHeight) {
 
 // Some records have a height relative to the ground, although they say that it is absolute. The loader must recognise
 // both kinds of height, also on a hill that is drawn flat.
-TEST_F(SceneTest, WrongHeightModeKeepsManholeDepth) {
+TEST_F(SceneTest, CorrectsWrongHeightModeOfManhole) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
   const DemoSite site(DemoSite::DemoDescriptionPath());

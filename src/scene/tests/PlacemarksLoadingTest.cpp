@@ -96,7 +96,7 @@ TEST_F(PlacemarksLoadingTest, InterpolatesHeightWherePipeIsClipped) {
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
 }
 
-TEST_F(PlacemarksLoadingTest, FailsIfGisIsUnavailable) {
+TEST_F(PlacemarksLoadingTest, LoadFailsIfGisIsUnavailable) {
   PlacemarksLoadingManager loadingManager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto loadPlacemarks = [&] {
     return Run<std::vector<PlacemarkPtr>>(

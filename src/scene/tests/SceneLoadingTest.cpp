@@ -181,7 +181,7 @@ TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   Server.ClearFaults();
-  // A long timeout on the virtual clock, which runs on while the application waits for the delayed responses.
+  // This timeout is long, because the virtual clock runs on while the application waits for the delayed responses.
   constexpr double TIMEOUT_SECONDS = 3600;
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, TIMEOUT_SECONDS));
   EXPECT_TRUE(Rig.RunUntil([&] { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house") != nullptr; },
@@ -278,7 +278,7 @@ TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
   RunSlowFramesUntil([&] { return loadTask.IsCompleted(); });
   CameraObject->SetPosition({0, 0, 0});
   EXPECT_LT(PlacemarkCount(), 200u);
-  RunSlowFramesUntil([&] { return Placemarks->IsComplete(); });
+  RunSlowFramesUntil([&] { return Placemarks->AreLayersComplete(); });
   EXPECT_EQ(PlacemarkCount(), 599u);
   EXPECT_EQ(RequestCount("/placemarks/inradius"), 1);
 }

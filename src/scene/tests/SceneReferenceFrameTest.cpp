@@ -17,7 +17,7 @@ class SceneReferenceFrameTest : public PlomTest {
     CameraObject->SetEuler({50, 40, 0});
     LocationManager = &RoutineHost->Object().Add<UserLocationManager>();
     ReferenceFrame = &RoutineHost->Object().Add<SceneReferenceFrame>(nullptr);
-    ReferenceFrame->ResetOrigin(StartLocation, 120, CameraObject->Position(), CameraObject->Euler());
+    ReferenceFrame->PlaceOrigin(StartLocation, 120, CameraObject->Position(), CameraObject->Euler());
   }
   // Returns how many metres the user is east and north of this location.
   Vector2 UserOffsetFrom(const GeoCoordinate& location) const {
@@ -41,7 +41,7 @@ TEST_F(SceneReferenceFrameTest, SceneStartsAtCamera) {
   EXPECT_NEAR(UserOffsetFrom(StartLocation).y, 10 * std::cos(glm::radians(120.0f)), 0.01f);
 }
 
-TEST_F(SceneReferenceFrameTest, PositionConversionWorksAfterEachMove) {
+TEST_F(SceneReferenceFrameTest, ConvertsPositionsAfterSceneIsMoved) {
   const auto checkConversion = [&](const char* situation) {
     for (const Vector3& point : {Vector3(0), Vector3(40, 3, -7), Vector3(-200, 0, 300)}) {
       const Vector3 convertedPoint =

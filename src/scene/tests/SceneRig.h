@@ -44,9 +44,9 @@ class SceneTest : public PlomTest {
     CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject::Create("Tracking")->Add<TrackingWatch>();
 
-    const auto identity = Run(IdentityApiClient(Server.Url(), SessionProperties())
-                                  .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
-    Session->SetProperty("IdentityData", identity.Result());
+    const auto signInTask = Run(IdentityApiClient(Server.Url(), SessionProperties())
+                                    .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
+    Session->SetProperty("IdentityData", signInTask.Result());
     Company = Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", Company);
     Session->SetProperty("ActiveCompanyId", Company->Id);

@@ -50,8 +50,8 @@ TEST_F(SceneTagsTest, EachTagHasOnlyOneMarker) {
                EXPECT_TRUE(Load());
              }},
             {"a tag is created again", [&] {
-               const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
-               const TagPtr record = tag->TagModel;
+               const auto* marker = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
+               const TagPtr record = marker->TagModel;
                Scene->CreateTag(record, record->GeoLocation.ToGeoCoordinate(), Site);
              }}};
   for (const auto& [caseName, action] : cases) {
@@ -96,7 +96,8 @@ TEST_F(SceneTagsTest, PitClipsOnlyUndergroundTags) {
     EXPECT_EQ(shaderOf(tag), defaultShader);
 }
 
-TEST_F(SceneTagsTest, EarlierResponseDoesNotRestoreRemovedTag) {
+// A load that runs before the server has deleted the tag adds its marker again.
+TEST_F(SceneTagsTest, DeletionAlsoRemovesReloadedTag) {
   ASSERT_TRUE(Load());
   const Guid tagId = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>()->TagModel->Id;
   const std::size_t tagCount = TagComments().size();
@@ -110,9 +111,9 @@ TEST_F(SceneTagsTest, EarlierResponseDoesNotRestoreRemovedTag) {
 
 TEST_F(SceneTagsTest, RestoresTagIfDeletionFails) {
   ASSERT_TRUE(Load());
-  const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
-  const Guid tagId = tag->TagModel->Id;
-  const Vector3 markerPosition = tag->Object().Position();
+  const auto* originalMarker = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
+  const Guid tagId = originalMarker->TagModel->Id;
+  const Vector3 markerPosition = originalMarker->Object().Position();
   Server.AddFault({.Path = "/tags/" + ToText(tagId), .Status = 500, .Times = 1});
   for (const bool doesRemovalSucceed : {false, true}) {
     const int requestCount = RequestCount("/tags/" + ToText(tagId));
@@ -151,8 +152,8 @@ TEST_F(SceneTagsTest, ReportsSuccessOnlyIfTagIsDeleted) {
 TEST_F(SceneTagsTest, RemovesMarkerBeforeResponse) {
   ASSERT_TRUE(Load());
   SceneObject::Create("Toasts")->Add<NotificationManager>();
-  const auto* tag = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
-  const Guid tagId = tag->TagModel->Id;
+  const auto* marker = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();
+  const Guid tagId = marker->TagModel->Id;
   const std::size_t tagCount = TagComments().size();
   Scene->RemoveTag(tagId);
   EXPECT_EQ(TagComments().size(), tagCount - 1);  // the marker is removed before the server has responded

@@ -61,7 +61,7 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   Rig.Wait(9);
   EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // the request is not repeated at once
 
-  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
   Rig.Wait(2);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   const PlacemarkRefPtr farthestPlacemark = *std::ranges::min_element(
@@ -73,7 +73,7 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   EXPECT_GT(PlacemarkCount(), 250u);
 }
 
-TEST_F(SceneTest, WalkingOfflineLogsLittle) {
+TEST_F(SceneTest, LogsFewFailuresWhileOffline) {
   ASSERT_TRUE(Load());
   Rig.ClearLog();
   SetHttpOffline(true);
@@ -92,9 +92,9 @@ TEST_F(SceneTest, WalkingOfflineLogsLittle) {
   Rig.ClearLog();
   SetHttpOffline(false);
   Phone.System->HasNetwork = true;
-  EXPECT_FALSE(Placemarks->IsComplete());
+  EXPECT_FALSE(Placemarks->AreLayersComplete());
   Rig.Wait(5);
-  EXPECT_TRUE(Placemarks->IsComplete());
+  EXPECT_TRUE(Placemarks->AreLayersComplete());
   EXPECT_FALSE(Placemarks->NeedLoad(LocationManager->GetUserLocation()));
 }
 
@@ -242,7 +242,7 @@ TEST_F(SceneTest, NewPlacemarksUseCurrentRenderMode) {
   }
 }
 
-TEST_F(SceneTest, SceneFollowsCalibrationAndCorrections) {
+TEST_F(SceneTest, CalibrationAndCorrectionsMoveScene) {
   SceneLoadRequest request = LoadRequestAtSite();
   request.AzimuthDegrees = 90;
   request.InitialUserPosition = {1, 0, 2};

@@ -165,11 +165,11 @@ TEST_F(LayersTest, KeepsUsersChoiceWhenCompanyLayersChange) {
   EXPECT_FALSE(LayersManager.AreAllLayersOff());
 }
 
-TEST_F(LayersTest, LayerGroupsDependOnCompany) {
+TEST_F(LayersTest, SomeCompaniesHaveOwnMapLayers) {
   const struct {
     const char* Slug;
     std::array<const char*, 4> LayerNames;
-    const char *CubeLayers, *MapLayers;  // letters of the available layers, then of the active ones
+    const char *CubeLayers, *MapLayers;  // letters of the map's available layers, then of its active layers
   } cases[]{{"acme", {"Water", "Gas", "Sewer", "Area"}, "ABCD ACD", "ABCD ACD"},
             {"Talvenworks-com", {"area", "Electric", "Sanitary sewer", "WATER"}, "DBA DBA", "DBA DB"},
             {"dunhaven", {"Markers", "Pads", "Fracs", "Microseismic 3"}, "CDB CDB", "AB AB"}};

@@ -4,8 +4,9 @@
 namespace plom {
 namespace {
 
-// There are 70 layers. The source "works" of a contractor has ten of them, and shares one more with the town. The
-// source "canal" has three, and the town has the others. In every seventh layer, no pipe is near the site.
+// There are 70 layers. Each has one pipe, except for one layer with two pipes. The source "works" has the pipes of ten
+// layers, and one of these two pipes. The source "canal" has the pipes of three layers. Each other layer has its own
+// source. In every seventh layer, the pipe is far from the site.
 constexpr int LAYER_COUNT = 70, CANAL_LAYER_COUNT = 3;
 constexpr int PIPE_COUNT = 61, WORKS_PIPE_COUNT = 9, CANAL_PIPE_COUNT = 2;  // numbers of pipes near the site
 
@@ -60,7 +61,7 @@ TEST_F(SourcesTest, UnavailableSourceCausesOneSearchPerMinute) {
   Wait(180);
   EXPECT_LE(SearchCount(), searchCount + 3);
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }, RETRY_TIMEOUT));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }, RETRY_TIMEOUT));
   EXPECT_EQ(PlacemarkCount(), PIPE_COUNT);
 }
 

@@ -52,7 +52,7 @@ TEST(SurfaceTile, RaycastIsMoreExactThanMesh) {
   constexpr int GRID_SIZE = 33;  // heights in a row, 5 m apart
   std::vector<float> heights(GRID_SIZE * GRID_SIZE);
   for (int row = 0; row < GRID_SIZE; ++row)
-    heights[static_cast<std::size_t>(row * GRID_SIZE + 18)] = 1;  // a ridge at 10 m
+    heights[static_cast<std::size_t>(row * GRID_SIZE + 18)] = 1;  // a ridge 10 m east of the centre
   surface.SetHeights(std::move(heights), GRID_SIZE);
   surface.ElevateMesh();
   Vector3 hit;
@@ -94,7 +94,7 @@ TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
   const Vector3 distantPosition(2000, 0, -3000);
   CameraObject->SetPosition(distantPosition);
   terrain.CheckLoadNeeded();
-  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsComplete(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsTerrainComplete(); }));
   const TileId tile = TileId::CoordinateToTileId(LocationManager->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
   const SceneObject* tileObject = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
   ASSERT_TRUE(tileObject);
@@ -108,8 +108,10 @@ TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
 
 TEST_F(SceneTest, GridModesMakeTerrainVisible) {
   ASSERT_TRUE(Load());
-  const auto& tile = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
-  const auto isVisible = [&] { return tile.IsActiveAndEnabled() && tile.SharedMaterial()->MainColour().A > 0; };
+  const auto& tileRenderer = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
+  const auto isVisible = [&] {
+    return tileRenderer.IsActiveAndEnabled() && tileRenderer.SharedMaterial()->MainColour().A > 0;
+  };
   using enum SurfaceGridMode;
   EXPECT_FALSE(isVisible());
   for (const SurfaceGridMode mode : {Radius, None, Visible, RadiusWithoutGlobalTransparency, None}) {
@@ -120,7 +122,7 @@ TEST_F(SceneTest, GridModesMakeTerrainVisible) {
   EXPECT_TRUE(isVisible());
 }
 
-TEST_F(SceneTest, HasTerrainAtEdgeOfTile) {
+TEST_F(SceneTest, FindsGroundAtTileEdge) {
   const TileId tile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
   const auto longitudeOfColumn = [](double column) {
     return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180;
@@ -175,7 +177,8 @@ TEST_F(SceneTest, LateTerrainMakesPipesUnderground) {
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
 }
 
-// The scene starts beside a hill whose tile is loaded later. The mains start where terrain is loaded.
+// The scene starts beside a hill whose tile is loaded later. The gas main along the street crosses the border of this
+// tile.
 TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
   SceneLoadRequest request = LoadRequestAtSite();
   const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
