@@ -36,9 +36,9 @@ void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   _currentRotation = start.DirectionValue;
   HeightSliderController->Initialize(start.HeightValue);
   DirectionSliderController->Initialize(start.DirectionValue);
-  auto& scene = SingletonOf<ISceneManager>();
-  _surfaceGridMode = scene.GetCurrentSurfaceGridMode();
-  scene.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
+  auto& sceneManager = SingletonOf<ISceneManager>();
+  _surfaceGridMode = sceneManager.GetCurrentSurfaceGridMode();
+  sceneManager.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
   UpdateHeightValue(start.HeightValue);
   ShowRotation(start.DirectionValue);
   DriftScaleController->Object().SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
@@ -50,8 +50,8 @@ void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
 
 void AdjustmentCalibrationMenuController::OnDisabled() {
   CancelTimer("UpdateVerticalDrift");
-  if (auto* scene = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
-    scene->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
+  if (auto* sceneManager = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
+    sceneManager->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
 }
 
 void AdjustmentCalibrationMenuController::CloseButtonClicked() {
@@ -95,7 +95,7 @@ void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
 }
 
 void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
-  constexpr float MIN_USER_HEIGHT = 0.05f;  // metres; smaller heights are ignored
+  constexpr float MIN_USER_HEIGHT = 0.05f;  // metres above or below the ground; smaller values are ignored
   if (std::abs(userHeight) > MIN_USER_HEIGHT) UpdateHeightValue(userHeight * 100);
 }
 
@@ -105,10 +105,10 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   const auto measuredHeight = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
   NotifyUser(measuredHeight ? NotificationType::Success : NotificationType::Error,
              measuredHeight ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
-  const float height = measuredHeight.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
-  HeightSliderController->Initialize(height * 100);
-  UpdateHeightValue(height * 100);
-  OnAutoHeightButtonDoneEvent.Invoke(height);
+  const float cameraHeight = measuredHeight.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
+  HeightSliderController->Initialize(cameraHeight * 100);
+  UpdateHeightValue(cameraHeight * 100);
+  OnAutoHeightButtonDoneEvent.Invoke(cameraHeight);
 }
 
 void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {

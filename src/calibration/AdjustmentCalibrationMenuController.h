@@ -19,8 +19,8 @@ class AdjustmentCalibrationMenuController : public Component {
  public:
   struct Start {
     float HeightValue = 0;                         // height of the camera above the ground, in centimetres
-    float DirectionValue = 0;                      // degrees
-    std::function<float()> VerticalDriftResolver;  // returns how far the scene is too high or low, in metres
+    float DirectionValue = 0;                      // degrees; increases when the scene turns anticlockwise
+    std::function<float()> VerticalDriftResolver;  // returns how far the scene is too low, in metres. May be negative
     // returns the camera's height above the ground in metres, or empty if the ground is not found
     std::function<std::optional<float>()> MeasureHeight;
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
@@ -31,14 +31,14 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<AdjustmentCalibrationSliderController> HeightSliderController, DirectionSliderController;
   Ref<plom::DriftScaleController> DriftScaleController;
   Ref<PositionAdjustmentControl> PositionAdjuster;
-  Ref<FillingTimerController> CloseTimer;  // closes the screen if the user does not use it
+  Ref<FillingTimerController> CloseTimer;  // requests to close the screen if the user does not use it
   Ref<Button> AutoHeightAdjustButtonObject;
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  Event<> OnConfirmed;                                   // raised when the user taps the tick, before the close request
-  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;  // change in degrees
-  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;      // change in centimetres
+  Event<> OnConfirmed;  // raised when the user taps the tick. Then, the screen requests to be closed
+  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // change in degrees
+  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // change in centimetres
   HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height of the camera, in metres
   PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // change in metres: x to the right, z ahead
   Event<> OnFixVerticalDriftRequested;
@@ -46,8 +46,9 @@ class AdjustmentCalibrationMenuController : public Component {
   void Initialize(const Start& start);
   void EnablePositionAdjustment(bool state) { PositionAdjuster->Object().SetActive(state); }
   void EnableHeightAdjustment(bool state);
-  void AutoHeightAdjustment(float userHeight);  // in metres. Shows heights above 5 cm, and raises no event
-  void UpdateHeightValue(float userHeight);     // in centimetres. Shows this height, and raises no event
+  // Both functions show the new height and raise no event. AutoHeightAdjustment() ignores heights near 0.
+  void AutoHeightAdjustment(float userHeight);  // in metres
+  void UpdateHeightValue(float userHeight);     // in centimetres
 
   void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();

@@ -11,8 +11,8 @@ void PositionAdjustmentControl::OnDisabled() {
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& pointer) {
-  const Vector2 millimetres = (pointer.Position - pointer.PreviousPosition) / PixelsPerMillimetre();
-  OnPositionAdjusted.Invoke(Vector3(millimetres.x, 0, millimetres.y) * Sensitivity);
+  const Vector2 dragMillimetres = (pointer.Position - pointer.PreviousPosition) / PixelsPerMillimetre();
+  OnPositionAdjusted.Invoke(Vector3(dragMillimetres.x, 0, dragMillimetres.y) * Sensitivity);
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {

@@ -13,7 +13,7 @@ constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 
 
 using Menu = AdjustmentCalibrationMenuController;
 
-// Adds a panel with the name of a scale and its value. Returns the text of the value.
+// Adds a panel with a caption and a value. Returns the text object of the value.
 TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
                            const Vector2& offset) {
   auto& panel = AddRoundedPanel(parent, name, Background::Glass);
@@ -29,8 +29,8 @@ TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* te
   return valueText;
 }
 
-// Adds the button with the tick. A circle on it shows the time until the screen closes by itself. Closing the screen
-// never undoes the user's changes.
+// Adds the button with the tick, which closes the screen. A circle on the button shows the time until the screen closes
+// by itself.
 void AddCloseButton(SceneObject& screen, Menu& menu) {
   auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
   RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), Vector2(-SCREEN_MARGIN));
@@ -48,18 +48,18 @@ void AddDriftGauge(SceneObject& screen, Menu& menu) {
   SceneObject& scale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
   RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
   scale.Add<Mask>();
-  auto& bar = AddImage(scale, "Bar", WARNING_COLOUR);
-  RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
-  auto& line = AddImage(scale, "Line", WHITE);
-  RectOf(line.Object()).SetSizeDelta({28, 3});
-  auto& fixButton = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
-  RectOf(fixButton.Object())
+  auto& driftBar = AddImage(scale, "Bar", WARNING_COLOUR);
+  RectOf(driftBar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
+  auto& driftLine = AddImage(scale, "Line", WHITE);
+  RectOf(driftLine.Object()).SetSizeDelta({28, 3});
+  auto& correctionButton = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
+  RectOf(correctionButton.Object())
       .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE), {0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
-  fixButton.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
+  correctionButton.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
   auto& driftController = gauge.Add<DriftScaleController>();
-  driftController.FixElevationButton = &fixButton.Object();
-  driftController.HeightBorderLine = &RectOf(line.Object());
-  driftController.DriftScaleTransform = &RectOf(bar.Object());
+  driftController.FixElevationButton = &correctionButton.Object();
+  driftController.HeightBorderLine = &RectOf(driftLine.Object());
+  driftController.DriftScaleTransform = &RectOf(driftBar.Object());
   menu.DriftScaleController = &driftController;
 }
 

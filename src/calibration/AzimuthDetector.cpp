@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-constexpr double TIMER_INTERVAL = 0.025;            // seconds
+constexpr double TIMER_INTERVAL = 0.025;            // seconds between two calls of DirectionCorrectorDetect()
 constexpr float HORIZONTAL_ACCURACY_LIMIT = 0.04f;  // metres; for more exact fixes, only DirectionCorrector is used
 
 }  // namespace
@@ -44,7 +44,7 @@ Routine AzimuthDetector::RunDirectionCorrector(AzimuthDetector* detector) {
   }
 }
 
-// True if the fix has another position than the last one. DirectionCorrector must not get a position twice in a row,
+// True if the position differs from that of the last fix. DirectionCorrector must not get a position twice in a row,
 // because it would look as if the user had stopped.
 bool AzimuthDetector::IsNewPosition(const GnssData& fix) {
   const std::pair position(fix.Latitude, fix.Longitude);

@@ -55,10 +55,10 @@ void CompasController::OnEveryFrame() {
   const Vector3 offset = PositionBelowCamera() - Object().Position();
   const float distance = glm::length(offset), maxStep = COMPASS_SPEED * static_cast<float>(CurrentClock().FrameDelta());
   if (distance > 0) Object().SetPosition(Object().Position() + offset * std::min(maxStep / distance, 1.0f));
-  const auto rotation = static_cast<float>(SingletonOf<IUserLocationManager>().GetOriginRotation());
-  if (rotation == _rotation) return;
-  _rotation = rotation;
-  Object().SetEuler({0, -rotation, 0});
+  const auto originRotation = static_cast<float>(SingletonOf<IUserLocationManager>().GetOriginRotation());
+  if (originRotation == _rotation) return;
+  _rotation = originRotation;
+  Object().SetEuler({0, -originRotation, 0});
 }
 
 void CompasController::SetCompassState(bool state) {
@@ -93,10 +93,10 @@ void BuildCompass(SceneObject& root) {
   for (int degrees = 0; degrees < 360; degrees += 10)
     ringRenderer.Points.push_back(AngleAxis(static_cast<float>(degrees), FORWARD) * Vector3(RADIUS, 0, 0));
   ringRenderer.SetSharedMaterial(std::make_shared<Material>("VertexColour"));
-  SceneObject& letter = *SceneObject::Create("North", &icon);
-  letter.SetLocalPosition({0, 0, RADIUS + LETTER_SIZE / 2});
-  letter.SetLocalEuler({90, 0, 0});
-  auto& textRenderer = letter.Add<TextRenderer>();
+  SceneObject& northLetter = *SceneObject::Create("North", &icon);
+  northLetter.SetLocalPosition({0, 0, RADIUS + LETTER_SIZE / 2});
+  northLetter.SetLocalEuler({90, 0, 0});
+  auto& textRenderer = northLetter.Add<TextRenderer>();
   textRenderer.SetFormat(
       {.Size = LETTER_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = NORTH_COLOUR});
   textRenderer.SetText("N");
@@ -109,12 +109,12 @@ void ArrowsMovement::OnEnabled() {
 
 void ArrowsMovement::Movement() {
   const float phase = std::fmod(static_cast<float>(CurrentClock().FrameStartedAt()) * Speed, 2 * Max);
-  const float offset = Max - std::abs(phase - Max);  // goes from 0 to Max and back
+  const float arrowOffset = Max - std::abs(phase - Max);  // goes from 0 to Max and back
   const auto setX = [](SceneObject& arrow, float x) {
     arrow.SetLocalPosition({x, arrow.LocalPosition().y, arrow.LocalPosition().z});
   };
-  setX(*Left, -1 - offset);
-  setX(*Right, 1 + offset);
+  setX(*Left, -1 - arrowOffset);
+  setX(*Right, 1 + arrowOffset);
 }
 
 }  // namespace plom

@@ -37,7 +37,7 @@ class CompasController : public Component {
 
   const LogPtr _log;
   Ref<SceneObject> _cameraTransform;
-  std::optional<float> _rotation;  // rotation of the scene's origin that is shown now
+  std::optional<float> _rotation;  // rotation of the scene's origin that the compass shows now
 };
 void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 
@@ -46,7 +46,7 @@ class ArrowsMovement : public Component {
  public:
   Ref<SceneObject> Left, Right;
   float Speed = 0.7f;  // units of the parent object per second
-  float Max = 0.5f;
+  float Max = 0.5f;    // how far each arrow moves outwards, in units of the parent object
 
   void OnEnabled() override;
   void OnDisabled() override { CancelTimer("Movement"); }

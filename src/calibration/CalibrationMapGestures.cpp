@@ -5,7 +5,7 @@
 namespace plom {
 
 float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos) {
-  constexpr float PIVOT_DISTANCE = 200;  // canvas units from the start of the drag down to the rotation's centre
+  constexpr float PIVOT_DISTANCE = 200;  // canvas units from the start of the drag down to the pivot
   const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_DISTANCE), newDirection = pivot - newScreenPos,
                 oldDirection = pivot - oldScreenPos;
   return glm::degrees(std::atan2(newDirection.y, newDirection.x) - std::atan2(oldDirection.y, oldDirection.x));
@@ -28,14 +28,14 @@ int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture
 
 void CalibrationMapTransformController::OnEnabled() {
   Object().Get<TransformGesture>()->TransformCompleted.AddListener(
-      this, &CalibrationMapTransformController::TransformCompleted);
+      this, &CalibrationMapTransformController::StartRestoringScale);
   EnableTouches(true);
 }
 
 // Restores the zoom at once, because RestoreScale() stops when the map is hidden.
 void CalibrationMapTransformController::OnDisabled() {
   Object().Get<TransformGesture>()->TransformCompleted.RemoveListener(
-      this, &CalibrationMapTransformController::TransformCompleted);
+      this, &CalibrationMapTransformController::StartRestoringScale);
   if (ScalingTransform) ScalingTransform->SetLocalScale(RegularScale);
 }
 
@@ -44,7 +44,7 @@ void CalibrationMapTransformController::EnableTouches(bool isEnabled) const {
   Object().Get<TransformGesture>()->SetEnabled(isEnabled);
 }
 
-void CalibrationMapTransformController::TransformCompleted() {
+void CalibrationMapTransformController::StartRestoringScale() {
   constexpr float TOLERANCE = 0.0005f;
   const Vector3 scaleDifference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
   if (scaleDifference.x > TOLERANCE || scaleDifference.y > TOLERANCE) StartRoutine(RestoreScale());

@@ -39,7 +39,7 @@ class CalibrationMenuController : public Component {
   void StartWalkDirectionCalibration();
   void StopWalkDirectionCalibration();
 
-  // Shows the map with the location in the centre, rotated by the azimuth in degrees.
+  // Shows the map with the location in the centre and the azimuth at the top. The azimuth is in degrees.
   void RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl, MapProvider mapProvider,
                  std::optional<Guid> customMapProvider, MapPositionPtr mapPositionController);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) const;

@@ -35,7 +35,8 @@ void CalibrationMenuOptionsController::FillProviderChoices() {
     }
 }
 
-// If the company no longer has the custom provider that the user chose, returns the standard provider in the options.
+// Returns the index of the provider in the options. If this is a custom provider that the company no longer has,
+// returns the index of the standard provider chosen before.
 int CalibrationMenuOptionsController::ChosenProviderIndex() const {
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   const auto customProvider = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));

@@ -19,21 +19,21 @@ CalibrationPlacemarkProvider::CalibrationPlacemarkProvider()
 
 Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  auto search = CreateTileSearchRequest(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
-                                        sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
-  search.DisplayAtCalibration = true;
+  auto searchRequest = CreateTileSearchRequest(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
+                                               sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
+  searchRequest.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const BoxSearch boxSearch([client, company](const PlacemarkSearchInBboxRequest& box) {
     return client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, box);
   });
-  const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, search));
+  const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, searchRequest));
   co_yield searchTask.Run();
-  const TileSearchResult answer = searchTask.Result();
-  const PlacemarksSearchResultPtr& searchResult = answer.Found;
+  const TileSearchResult tileSearchResult = searchTask.Result();
+  const PlacemarksSearchResultPtr& searchResult = tileSearchResult.Found;
   _symbols.Add(*searchResult);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
   Objects& drawnObjects = _placemarks[tileId];
-  for (const Ref<SceneObject>& object : drawnObjects) Destroy(object);  // removes the objects of this tile's last load
+  for (const Ref<SceneObject>& object : drawnObjects) Destroy(object);  // from the last load of this tile
   drawnObjects.clear();
 
   std::vector<PlacemarkPtr> placemarks = searchResult->PlacemarkBaseDataList;
@@ -48,7 +48,8 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
     }
     co_yield NextFrame{};
   }
-  if (answer.Failure) std::rethrow_exception(answer.Failure);  // the tile requests its placemarks again later
+  // The tile catches the exception, and requests its placemarks again later.
+  if (tileSearchResult.Failure) std::rethrow_exception(tileSearchResult.Failure);
 }
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,

@@ -1,5 +1,5 @@
-// Draws placemarks on the calibration map, so that the user recognises the site. The organisation has selected them for
-// this purpose.
+// Draws placemarks on the calibration map, by which the user recognises the site. The organisation has selected these
+// placemarks.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -14,7 +14,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer;
   Ref<SceneObject> ScalingTransform;     // the map's object that is scaled by zooming
-  MapPositionPtr MapPositionController;  // converts coordinates of the map. Set it before calling CreatePlacemarks()
+  MapPositionPtr MapPositionController;  // converts locations to points on the map. Set it before CreatePlacemarks()
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;

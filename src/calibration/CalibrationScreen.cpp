@@ -45,15 +45,15 @@ void AddUserMarker(SceneObject& mapWithMarker, SceneObject& scalingObject, Calib
                    const Vector2& screenSize) {
   SceneObject& markerRoot = *SceneObject::Create("Marks", &mapWithMarker);
   markerRoot.Add<ScaleController>().Initialize(0, scalingObject, ScaleController::X | ScaleController::Y, true, 1);
-  auto& directionLine = AddImage(markerRoot, "Gaze", USER_MARKER_COLOUR);
-  directionLine.IsHittable = false;
-  RectOf(directionLine.Object()).SetPivot({0.5f, 0});
+  auto& headingLine = AddImage(markerRoot, "Gaze", USER_MARKER_COLOUR);
+  headingLine.IsHittable = false;
+  RectOf(headingLine.Object()).SetPivot({0.5f, 0});
   auto& animator = AddUserDot(markerRoot, "Marker").Add<Animator>();
   animator.AddClip(CreateScaleAnimation("Interact", 1, 1.4f));
   animator.AddClip(CreateScaleAnimation("Rest", 1.4f, 1));
 
   auto& markerAdapter = markerRoot.Add<LocationMarkerVisualAdapter>();
-  markerAdapter.HeadingLine = &RectOf(directionLine.Object());
+  markerAdapter.HeadingLine = &RectOf(headingLine.Object());
   markerAdapter.PositionMarkerAnimator = &animator;
   markerAdapter.Gesture = menu.MapTouchArea->Get<TransformGesture>();
   markerAdapter.MapRect = &RectOf(mapWithMarker).SetSizeDelta(screenSize);
@@ -77,7 +77,8 @@ SceneObject& AddDegreeRing(SceneObject& canvas) {
 }
 
 template <class Transformer>
-void SetTransforms(Transformer& transformer, SceneObject& scaling, SceneObject& rotation, SceneObject& translation) {
+void SetTransformedObjects(Transformer& transformer, SceneObject& scaling, SceneObject& rotation,
+                           SceneObject& translation) {
   transformer.ScalingTransform = &scaling;
   transformer.RotationTransform = &rotation;
   transformer.TranslationTransform = &translation;
@@ -108,17 +109,17 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   const Vector2 screenSize = canvas.SizeInUnits(),
                 portraitSize(std::min(screenSize.x, screenSize.y), std::max(screenSize.x, screenSize.y));
 
-  SceneObject& mapWindow = AddImage(mapObject, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
-  mapWindow.Add<Mask>();
-  mapWindow.Add<TransformGesture>();
-  menu.MapTouchArea = &mapWindow;
-  SceneObject& scalingObject = *SceneObject::Create("Scaling", &mapWindow);
+  SceneObject& maskedMap = AddImage(mapObject, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
+  maskedMap.Add<Mask>();
+  maskedMap.Add<TransformGesture>();
+  menu.MapTouchArea = &maskedMap;
+  SceneObject& scalingObject = *SceneObject::Create("Scaling", &maskedMap);
   SceneObject& mapWithMarker = *SceneObject::Create("Screen", &scalingObject);
   SceneObject& rotationObject = *SceneObject::Create("Rotation", &mapWithMarker);
   SceneObject& panObject = *SceneObject::Create("Pan", &rotationObject);
   scalingObject.SetLocalScale(Vector3(CalibrationMenuController::INITIAL_SCALE));
 
-  auto& tileProvider = mapWindow.Add<TileProvider>();
+  auto& tileProvider = maskedMap.Add<TileProvider>();
   tileProvider.TileContainer = SceneObject::Create("Tiles", &panObject);
   tileProvider.MenuResolution = screenSize;
   menu.TileProvider = &tileProvider;
@@ -126,7 +127,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   accuracyCircle.SetSprite(DiscSprite());
   accuracyCircle.IsHittable = false;
   menu.InitialApproximateCoordinatesPlane = &RectOf(accuracyCircle.Object());
-  auto& placemarkProvider = mapWindow.Add<CalibrationPlacemarkProvider>();
+  auto& placemarkProvider = maskedMap.Add<CalibrationPlacemarkProvider>();
   placemarkProvider.LinePlacemarksContainer = SceneObject::Create("Lines", &panObject);
   placemarkProvider.PointPlacemarkContainer = SceneObject::Create("Points", &panObject);
   placemarkProvider.ScalingTransform = &scalingObject;
@@ -136,18 +137,18 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
                                                         true, 1);
   menu.Gnss2DMarker = &gnssMarker.Object();
 
-  auto& transformer = mapWindow.Add<RectTransformer>();
-  SetTransforms(transformer, scalingObject, rotationObject, panObject);
+  auto& transformer = maskedMap.Add<RectTransformer>();
+  SetTransformedObjects(transformer, scalingObject, rotationObject, panObject);
   transformer.MinScale = 2;  // smaller maps are useless for a calibration
   transformer.MaxScale = 20;
   transformer.RotatesAboutCentre = true;
   tileProvider.RectTransformer = &transformer;
-  auto& directionTransformer = mapWindow.Add<WorldDirectionCalibrationMapTransformer>();
-  SetTransforms(directionTransformer, scalingObject, rotationObject, mapWithMarker);
+  auto& directionTransformer = maskedMap.Add<WorldDirectionCalibrationMapTransformer>();
+  SetTransformedObjects(directionTransformer, scalingObject, rotationObject, mapWithMarker);
   directionTransformer.MinScale = transformer.MinScale;
   directionTransformer.MaxScale = transformer.MaxScale;
   directionTransformer.SetEnabled(false);
-  mapWindow.Add<CalibrationMapTransformController>().ScalingTransform = &scalingObject;
+  maskedMap.Add<CalibrationMapTransformController>().ScalingTransform = &scalingObject;
   AddUserMarker(mapWithMarker, scalingObject, menu, screenSize);
 
   AddMapMask(root, mapObject, portraitSize, menu);
@@ -187,14 +188,14 @@ void AddTurnMapButton(SceneObject& group, Manager& manager, bool isPortrait, con
     button.Object().Add<LandscapePlomCalibrationButtonController>();
     return OnClick(button, manager, &Manager::GoToPlomDirectionCalibration);
   }
-  SceneObject& bothButtons = AddRectangle(group, BUTTON_NAME);
-  RectOf(bothButtons).FillParent();
-  auto& smallButton = AddIconButtonAt(bothButtons, "Small", ICON_MAP, {1, 0}, cornerOffset);
-  auto& largeButton = AddActionButton(bothButtons, "Large", Localise("Calibration/turn_map"));
+  SceneObject& buttonPair = AddRectangle(group, BUTTON_NAME);
+  RectOf(buttonPair).FillParent();
+  auto& smallButton = AddIconButtonAt(buttonPair, "Small", ICON_MAP, {1, 0}, cornerOffset);
+  auto& largeButton = AddActionButton(buttonPair, "Large", Localise("Calibration/turn_map"));
   RectOf(largeButton.Object()).PlaceAtAnchor({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
   largeButton.Object().SetActive(false);
   for (Button* button : {&smallButton, &largeButton}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
-  auto& controller = bothButtons.Add<PortraitPlomCalibrationButtonController>();
+  auto& controller = buttonPair.Add<PortraitPlomCalibrationButtonController>();
   controller.ButtonInDefaultPosition = &smallButton.Object();
   controller.ButtonInCustomPosition = &largeButton.Object();
 }
@@ -207,10 +208,10 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   RectOf(toolbarObject).FillParent();
   auto& toolbar = toolbarObject.Add<ToolbarOrientationAdapter>();
   const float margin = SCREEN_MARGIN, buttonStep = TOUCH_TARGET_SIZE + SCREEN_SPACING;
-  const Vector2 mainAnchor(isPortrait ? 0.5f : 1, 0), mainOffset(isPortrait ? 0 : -margin, margin);
+  const Vector2 mainButtonAnchor(isPortrait ? 0.5f : 1, 0), mainButtonOffset(isPortrait ? 0 : -margin, margin);
   const auto addMainButton = [&](const char* name, const char* term, void (Manager::*action)()) {
     auto& button = AddActionButton(toolbarObject, name, Localise(term));
-    RectOf(button.Object()).PlaceAtAnchor(mainAnchor, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, mainOffset);
+    RectOf(button.Object()).PlaceAtAnchor(mainButtonAnchor, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, mainButtonOffset);
     OnClick(button, manager, action);
     return Ref<SceneObject>(&button.Object());
   };
@@ -281,7 +282,8 @@ void ArrangeByOrientation(SceneObject& object,
                                                                 [arrangeNow](ScreenOrientation) { arrangeNow(); });
 }
 
-// In landscape, moves the object to the left, because the middle of the screen is for the path ahead.
+// Puts the object at the top of the screen: in the middle in portrait, and farther left in landscape, because the
+// middle is for the path ahead.
 void MoveLeftInLandscape(SceneObject& object) {
   ArrangeByOrientation(object, [](RectTransform& transform, bool isPortrait) {
     const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);
@@ -325,7 +327,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).FillParent();
-  auto& dialog = AddChoiceDialog(*screen.Parent());  // its dark background must also cover the area round the notch
+  auto& dialog = AddChoiceDialog(*screen.Parent());  // the parent includes the area round the notch
   auto& toolbarAdapter = toolbars.Add<ToolbarVisualAdapter>();
   toolbarAdapter.PortraitToolbar = &AddToolbar(toolbars, manager, dialog, true);
   toolbarAdapter.LandscapeToolbar = &AddToolbar(toolbars, manager, dialog, false);
@@ -403,7 +405,7 @@ WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalib
   return walkControls;
 }
 
-void AddWalk(SceneObject& root, CalibrationMenuController& menu) {
+void AddWalkStep(SceneObject& root, CalibrationMenuController& menu) {
   SceneObject& walkObject = *SceneObject::Create("Walk", &root);
   SceneObject& screen = AddScreen(walkObject, ScreenLayer::SceneControls);
   auto& visualizator = walkObject.Add<WorldDirectionCalibrationVisualizatorController>();
@@ -414,12 +416,12 @@ void AddWalk(SceneObject& root, CalibrationMenuController& menu) {
   walkController.PortraitControls = &AddWalkControls(screen, walkController, true);
   walkController.LandscapeControls = &AddWalkControls(screen, walkController, false);
 
-  const TextFormat smallFormat{.Size = 9, .Tint = WHITE};
-  auto& debugText = AddText(screen, "DebugInfo", "", smallFormat);
+  const TextFormat debugTextFormat{.Size = 9, .Tint = WHITE};
+  auto& debugText = AddText(screen, "DebugInfo", "", debugTextFormat);
   RectOf(debugText.Object()).PlaceAtAnchor({0, 0.5f}, {240, 340}, {SCREEN_SPACING, 0});
   debugText.Object().SetActive(false);
   walkController.DebugInfo = &debugText;
-  auto& errorLimitText = AddText(debugText.Object(), "BearingErrorLimit", "", smallFormat);
+  auto& errorLimitText = AddText(debugText.Object(), "BearingErrorLimit", "", debugTextFormat);
   RectOf(errorLimitText.Object()).PlaceAtAnchor({1, 1}, {60, 14});
   walkController.BearingErrorLimitText = &errorLimitText;
   walkObject.SetActive(false);
@@ -434,7 +436,7 @@ void BuildCalibrationScreen(SceneObject& root) {
   manager.Controller = &menu;
   manager.CalibrationMenuOptionsController = &root.Add<CalibrationMenuOptionsController>();
   AddMap(root, menu);
-  AddWalk(root, menu);
+  AddWalkStep(root, menu);
   AddControls(root, manager);
 }
 

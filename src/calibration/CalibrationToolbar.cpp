@@ -49,19 +49,19 @@ void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPositio
 }
 
 void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
-  const auto& nextMenu = isPortrait ? PortraitToolbar : LandscapeToolbar;
-  if (_currentActiveMenu && _currentActiveMenu != nextMenu) {
-    nextMenu->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
+  const auto& newToolbar = isPortrait ? PortraitToolbar : LandscapeToolbar;
+  if (_currentActiveMenu && _currentActiveMenu != newToolbar) {
+    newToolbar->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      nextMenu->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
+      newToolbar->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
     _currentActiveMenu->Hide();
   }
-  _currentActiveMenu = nextMenu;
-  nextMenu->Show();
+  _currentActiveMenu = newToolbar;
+  newToolbar->Show();
   switch (_currentState) {
-    case CalibrationState::Position: return nextMenu->ToPositionCalibration();
-    case CalibrationState::Direction: return nextMenu->ToPlomDirectionCalibration(CurrentGnssMode);
-    case CalibrationState::Walk: return nextMenu->ToWalkDirectionCalibration();
+    case CalibrationState::Position: return newToolbar->ToPositionCalibration();
+    case CalibrationState::Direction: return newToolbar->ToPlomDirectionCalibration(CurrentGnssMode);
+    case CalibrationState::Walk: return newToolbar->ToWalkDirectionCalibration();
   }
 }
 

@@ -62,6 +62,7 @@ class ToolbarOrientationAdapter : public Component {
   void SetDirectionButtonsState(DirectionCalibration method);  // shows the button that switches to the other method
   void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
+  // Sets where the button is that turns the map: in its default position, or in the middle (only in portrait).
   void SetPlomCalibrationPosition(bool isDefaultPosition);
   bool IsTurnMapButtonAtDefault() const { return _isDefaultPosition; }
 
@@ -80,7 +81,7 @@ class ToolbarVisualAdapter : public Component {
   void SwitchOrientation(bool isPortrait);
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void ShowBackToLocationCalibrationButton(bool isVisible);
-  void SetDirectionDetectorState(bool isDetecting);
+  void SetDirectionDetectorState(bool isDetecting);  // false while the walk waits for the receiver
 
  private:
   Ref<ToolbarOrientationAdapter> _currentActiveMenu;

@@ -8,20 +8,20 @@ void LocationMarkerVisualAdapter::SetVisualState(CalibrationState state) {
   PositionMarkerAnimator->Object().SetActive(state != CalibrationState::Walk);
   if (state != CalibrationState::Direction) return;
   HeadingLine->SetSizeDelta(GazeVectorSizeOnStart);
-  GestureChanged(GestureState::Idle, GestureState::Idle);
+  UpdateMarkerSize(GestureState::Idle, GestureState::Idle);
 }
 
 void LocationMarkerVisualAdapter::OnEnabled() {
-  Gesture->StateChanged.AddListener(this, &LocationMarkerVisualAdapter::GestureChanged);
+  Gesture->StateChanged.AddListener(this, &LocationMarkerVisualAdapter::UpdateMarkerSize);
 }
 
 void LocationMarkerVisualAdapter::OnDisabled() {
-  if (Gesture) Gesture->StateChanged.RemoveListener(this, &LocationMarkerVisualAdapter::GestureChanged);
+  if (Gesture) Gesture->StateChanged.RemoveListener(this, &LocationMarkerVisualAdapter::UpdateMarkerSize);
 }
 
-void LocationMarkerVisualAdapter::GestureChanged(GestureState now, GestureState) {
-  const bool isTouched = now == GestureState::Possible || now == GestureState::Changed;
-  const bool isEnlarged = isTouched && _currentState != CalibrationState::Direction;
+void LocationMarkerVisualAdapter::UpdateMarkerSize(GestureState now, GestureState) {
+  const bool isMapTouched = now == GestureState::Possible || now == GestureState::Changed;
+  const bool isEnlarged = isMapTouched && _currentState != CalibrationState::Direction;
   if (isEnlarged == _isMarkerEnlarged || now == GestureState::Began) return;
   _isMarkerEnlarged = isEnlarged;
   PositionMarkerAnimator->Play(isEnlarged ? "Interact" : "Rest");

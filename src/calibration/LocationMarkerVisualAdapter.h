@@ -24,7 +24,7 @@ class LocationMarkerVisualAdapter : public Component {
   void OnEveryFrame() override;
 
  private:
-  void GestureChanged(GestureState now, GestureState before);
+  void UpdateMarkerSize(GestureState now, GestureState before);
 
   CalibrationState _currentState = CalibrationState::Position;
   bool _isMarkerEnlarged = false;

@@ -11,7 +11,7 @@
 namespace plom {
 namespace {
 
-// Puts the hint above the map in portrait, and beside the map in landscape.
+// Puts the hint near the top of the screen in portrait, and at the left edge in landscape.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
     RectOf(hint).PlaceAtAnchor({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - 7 * SCREEN_SPACING});
@@ -107,13 +107,14 @@ Routine MapMaskVisualAdapter::RotateMapAutomatically() {
       const float rotationOffset = compassHeading.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
       if (!_rotationOffsetByCompass || std::abs(std::remainder(rotationOffset - *_rotationOffsetByCompass, 360.0f)) >
                                            MIN_COMPASS_DIFFERENCE_DEGREES) {
-        const float startOffset = map.LocalEuler().z - camera.Heading(),
-                    difference = std::remainder(rotationOffset - startOffset, 360.0f);
+        const float startRotationOffset = map.LocalEuler().z - camera.Heading(),
+                    rotationDifference = std::remainder(rotationOffset - startRotationOffset, 360.0f);
         for (float elapsedSeconds = 0; elapsedSeconds < COMPASS_CORRECTION_SECONDS && !_pauseMapRotation;) {
           co_yield NextFrame{};
           elapsedSeconds += static_cast<float>(CurrentClock().FrameDelta());
           const float progress = std::min(elapsedSeconds / COMPASS_CORRECTION_SECONDS, 1.0f);
-          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + startOffset + difference * progress});
+          if (!_pauseMapRotation)
+            map.SetLocalEuler({0, 0, camera.Heading() + startRotationOffset + rotationDifference * progress});
         }
         _rotationOffsetByCompass = rotationOffset;
       }
@@ -154,11 +155,12 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
 // Stores the map's rotation after a touch. If tracking does not work, the camera's heading is unknown, so a rotation by
 // the user is ignored.
 void MapMaskVisualAdapter::StoreMapRotation() {
-  const bool hasTurnedMap = std::exchange(_isUserTurningMap, false), isTracking = IsTrackingUsable();
+  const bool hasUserTurnedMap = std::exchange(_isUserTurningMap, false), isTracking = IsTrackingUsable();
   const float mapRotation = MaskedMap->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
-  if (isTracking && (hasTurnedMap || !_isMapTurnedByUser)) _rotationOffsetByUser = mapRotation - MainCamera().Heading();
-  _isMapTurnedByUser |= hasTurnedMap && isTracking;
-  _pauseMapRotation = !_rotationOffsetByUser || (hasTurnedMap && !isTracking);
+  if (isTracking && (hasUserTurnedMap || !_isMapTurnedByUser))
+    _rotationOffsetByUser = mapRotation - MainCamera().Heading();
+  _isMapTurnedByUser |= hasUserTurnedMap && isTracking;
+  _pauseMapRotation = !_rotationOffsetByUser || (hasUserTurnedMap && !isTracking);
 }
 
 Routine MapMaskVisualAdapter::ResumeRotationAfterPause() {

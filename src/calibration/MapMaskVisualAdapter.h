@@ -1,5 +1,5 @@
-// Controls which part of the calibration map is visible: the whole screen in the position step, a disc in the direction
-// step. In the disc, the map turns with the camera and follows the compass. Once the user has turned the map, it
+// Sets the visible part of the calibration map: the whole screen in the position step, a disc in the direction step. In
+// the disc, the map turns with the camera, and the compass corrects its rotation. Once the user has turned the map, it
 // ignores the compass until FollowCompass() is called.
 #pragma once
 
@@ -14,14 +14,14 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  // After a touch that has not turned the map, the map ignores the compass for this time.
+  // How long the map ignores the compass after a touch that has not turned the map.
   static constexpr double ROTATION_PAUSE_SECONDS = 3;
   static constexpr float COMPASS_CORRECTION_SECONDS = 0.3f, MIN_COMPASS_DIFFERENCE_DEGREES = 4;
 
   MapMaskVisualAdapter();
 
   TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // null: the whole rectangle is visible
-  // In canvas units. The size for the position step is that for portrait: in landscape, width and height are swapped.
+  // Sizes of the visible part, in canvas units. In the position step, width and height are swapped in landscape.
   Vector2 MaskCanvasSizeOnPositionCalibration{375, 667};
   Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
   float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
@@ -32,10 +32,10 @@ class MapMaskVisualAdapter : public Component {
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void ResumeMapRotation();  // at once, without the usual pause after a touch
+  void ResumeMapRotation();  // ends the pause after a touch, so that the map turns automatically again
   void FollowCompass();      // even if the user has turned the map
   bool IsMapTurnedByUser() const { return _isMapTurnedByUser; }
-  void ForceStopAllActions();
+  void ForceStopAllActions();  // stops the automatic rotation
 
   void OnDestroyed() override { ForceStopAllActions(); }
 
@@ -44,6 +44,7 @@ class MapMaskVisualAdapter : public Component {
   void ToPlomDirectionCalibration();
   void ToWalkDirectionCalibration();
   void ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture);
+  // Pauses the automatic rotation while the user touches the map.
   void UpdateRotationListeningState(GestureState now, GestureState before);
   void StoreMapRotation();
   void EndRotationPause();
@@ -58,7 +59,7 @@ class MapMaskVisualAdapter : public Component {
   bool _isMapTurnedByUser = false;  // if true, the map ignores the compass
   // Both offsets are the map's rotation minus the camera's heading, in degrees.
   std::optional<float> _rotationOffsetByUser;     // after the user's last touch
-  std::optional<float> _rotationOffsetByCompass;  // by the compass, at the last correction
+  std::optional<float> _rotationOffsetByCompass;  // after the last correction by the compass
   RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
 };
 

@@ -22,10 +22,10 @@ namespace plom {
 namespace {
 
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
-constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
+constexpr double MAX_MAP_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
 
-// True if the phone's position can be computed from this fix. This needs uninterrupted tracking since the fix was
-// measured. If the user has left the receiver behind, it also needs uninterrupted tracking since then.
+// True if the phone's position can be computed from this fix. Tracking must not have restarted since the fix was
+// measured, nor since the user left the receiver behind.
 bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
@@ -48,7 +48,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   const ApplicationOptionsViewModel options = services.ApplicationOptionsManager->GetOptions();
   _directionCalibration = options.DirectionCalibration;
   _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = options.GnssMode;
-  ReadMapOptions();
+  ReadMapProvider();
   CalibrationMenuOptionsController->Initialize(services.ApplicationOptionsManager);
   CalibrationMenuOptionsController->MapProviderChangedEvent.AddListener(this, [this](MapProvider) { RebuildMap(); });
   Controller->Initialize({.GnssManager = _gnssManager.Get(),
@@ -59,11 +59,11 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
                           .AntennaOffsetDetector = services.AntennaOffsetDetector,
                           .DebugState = services.DebugState});
   Controller->DirectionCalibrationController->DetectedDirectionEvent.AddListener(
-      this, &MobileCalibrationManager::DirectionDetected);
+      this, &MobileCalibrationManager::FinishWithWalkResult);
   Controller->MapTouchArea->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
     const bool isZooming = Controller->MapTouchArea->Get<TransformGesture>()->Pointers().size() > 1;
-    // in other steps, or with two fingers, the gesture does not choose a position
+    // only a drag with one finger in the position step chooses a position
     if (!_fsm.IsInState(State::MapPositionCalibration) || isZooming) return;
     _isPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
@@ -76,7 +76,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
     _isMapTouched = _isPositionKnown = false;
     _pathStart.reset();
-    // marks the result as unreliable, because it may still have to be reported
+    // The result may not have been reported yet, so this marks it as unreliable.
     _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
@@ -99,26 +99,26 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
 }
 
 void MobileCalibrationManager::BuildStateMachine() {
-  const auto callMenu = [](void (CalibrationMenuController::*action)()) {
+  const auto createMenuAction = [](void (CalibrationMenuController::*action)()) {
     return [action](MobileCalibrationManager& manager) { (*manager.Controller.*action)(); };
   };
   using Menu = CalibrationMenuController;
   _fsm.CreateState(State::Idle);
   _fsm.CreateState(State::MapPositionCalibration)
-      .Enter(callMenu(&Menu::StartMapPositionCalibration))
-      .Exit(callMenu(&Menu::EndMapPositionCalibration));
+      .Enter(createMenuAction(&Menu::StartMapPositionCalibration))
+      .Exit(createMenuAction(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // keeps the movement of the map until now: it was computed from the scene's heading, which is more reliable than
-    // the map's rotation
+    // From now on, MoveMapWithUser() computes the user's path from the map's rotation. If the path until now comes from
+    // the scene's heading, which is more reliable, a new path starts here. So the old path is not computed again.
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
-      .Enter(callMenu(&Menu::StartWalkDirectionCalibration))
-      .Exit(callMenu(&Menu::StopWalkDirectionCalibration));
+      .Enter(createMenuAction(&Menu::StartWalkDirectionCalibration))
+      .Exit(createMenuAction(&Menu::StopWalkDirectionCalibration));
   _fsm.CreateState(State::Exit).Enter(&MobileCalibrationManager::FinishCalibration);
 
-  const auto sendTelemetry = [](std::string_view event) {
+  const auto createTelemetryAction = [](std::string_view event) {
     return [event](MobileCalibrationManager&) { Telemetry::Instance().Send(event); };
   };
   _fsm.AddTransition(State::Idle, Event::PositionCalibration, State::MapPositionCalibration);
@@ -126,10 +126,10 @@ void MobileCalibrationManager::BuildStateMachine() {
   _fsm.AddTransition(State::Idle, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   _fsm.AddTransition(State::MapPositionCalibration, Event::CalibrationSkiped, State::Exit);
   _fsm.AddTransition(State::MapPositionCalibration, Event::PositionsConfirmed, State::PlomDirectionCalibration,
-                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
+                     createTelemetryAction(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::WalkDirectionCalibration, State::WalkDirectionCalibration);
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::PositionCalibration, State::MapPositionCalibration,
-                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
+                     createTelemetryAction(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
   _fsm.AddTransition(State::WalkDirectionCalibration, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   for (const State step : {State::PlomDirectionCalibration, State::WalkDirectionCalibration})
     for (const Event endEvent : {Event::CalibrationSkiped, Event::CalibrationFinished})
@@ -138,7 +138,7 @@ void MobileCalibrationManager::BuildStateMachine() {
 }
 
 // Reads the map provider from the options. Ignores a custom provider if the company no longer has it.
-void MobileCalibrationManager::ReadMapOptions() {
+void MobileCalibrationManager::ReadMapProvider() {
   const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
   const auto& offeredProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
   const bool isCustomProviderOffered =
@@ -160,11 +160,11 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
   const LocationEstimate estimate = LocateUser();
-  const bool hasPlacedScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPositionKnown = hasPlacedScene && estimate.Source != LocationSource::None;
-  _isPositionBetterThanFix = hasPlacedScene && estimate.Source != LocationSource::Gnss;
+  const bool isScenePlaced = !isFirstCalibration || estimate.Source == LocationSource::Scene;
+  _isPositionKnown = isScenePlaced && estimate.Source != LocationSource::None;
+  _isPositionBetterThanFix = isScenePlaced && estimate.Source != LocationSource::Gnss;
   ShowStartPosition(
-      hasPlacedScene ? estimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+      isScenePlaced ? estimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
       static_cast<float>(FindUserHeading()));
   StartRoutine(MoveMapWithFixes());
   StartRoutine(MoveMapWithUser());
@@ -182,15 +182,16 @@ void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, 
   ShowApproximatePosition(position);
 }
 
-// Moves the map to better fixes until the user touches the map. The first fix may take a while after the phone is
-// unlocked.
+// Moves the map to better fixes while the user has not touched the map. Checks this repeatedly, because the first fix
+// may arrive some time after the phone is unlocked.
 Routine MobileCalibrationManager::MoveMapWithFixes() {
   constexpr double FIX_UPDATE_SECONDS = 0.5;
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step resets the map's rotation at its start
-  for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{FIX_UPDATE_SECONDS}) {
+  // Waits for the first step, because the position step resets the map's rotation when it starts.
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};
+  for (bool isStartTelemetrySent = !_isFirstCalibration;; co_yield Seconds{FIX_UPDATE_SECONDS}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
-    if (!std::exchange(isStartReported, true)) SendStartTelemetry(PhonePosition(fix));
+    if (!std::exchange(isStartTelemetrySent, true)) SendStartTelemetry(PhonePosition(fix));
     if (!_isMapTouched && IsMapShown()) MoveMapToFix(fix);
   }
 }
@@ -212,22 +213,23 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
   }
 }
 
-// Moves the map to the fix in two cases:
+// Ignores the fix if the scene's position is reliable, except at the first calibration. Otherwise, moves the map to the
+// fix in two cases:
 // - The map's position is only a default location, or comes from an unreliable fix or estimate.
 // - The fix contradicts the map's position: the distance is greater than the possible errors.
-// Ignores the fix if the scene's position is reliable, except at the first calibration.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
-  const GeoCoordinate position = PhonePosition(fix);
-  const double fixDistance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
+  const GeoCoordinate phonePosition = PhonePosition(fix);
+  const double fixDistance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), phonePosition);
   const auto& phoneLocator = SingletonOf<PhoneLocator>();
-  const double leftReceiverRange = phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_LINK_METRES : 0;
-  const bool isFixFarAway = CanLocatePhone(fix) &&
-                            fixDistance > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + leftReceiverRange;
+  const double maxReceiverDistance = phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_LINK_METRES : 0;
+  const bool isFixFarAway =
+      CanLocatePhone(fix) &&
+      fixDistance > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
   if (!isFixFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
   // reads the compass for each fix, because the compass may need some seconds to start
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPositionOnMap(position, heading, CanLocatePhone(fix));
+  ShowPositionOnMap(phonePosition, heading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
 }
@@ -238,8 +240,7 @@ GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix, doubl
   return SingletonOf<PhoneLocator>().LocatePhone(fix, heading).IgnoreAltitude();
 }
 
-// Returns the phone's position by this fix. In the direction step, the map's rotation is the best estimate of the
-// user's heading.
+// Returns the phone's position by this fix. In the direction step, uses the map's rotation as the user's heading.
 GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix) const {
   return PhonePosition(fix, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : FindUserHeading());
 }
@@ -267,7 +268,7 @@ void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& posi
 }
 
 void MobileCalibrationManager::RebuildMap() {
-  ReadMapOptions();
+  ReadMapProvider();
   const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
   RenderCalibrationMap(mapCentre, MapRotation());
   ShowApproximatePosition(mapCentre);
@@ -332,18 +333,20 @@ void MobileCalibrationManager::ShowPositionOnMap(const GeoCoordinate& position, 
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
 
-// Moves the map to a position. If it is far away, redraws the map, and also rotates it unless the user is turning it.
+// Moves the map to a position. If the position is far away, redraws the map with the azimuth at the top. In the
+// direction step, the map keeps its rotation.
 void MobileCalibrationManager::MoveMapTo(const GeoCoordinate& target, float azimuth) {
   _pathStart.reset();
-  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, MAX_MOVE_METRES))
+  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, MAX_MAP_MOVE_METRES))
     return CentreMap(*_mapPositionController, Controller->RectTransformer(), target);
   RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : azimuth);
 }
 
 // ---- the receiver ----
 
-// Shows a notice while the walk waits for the receiver. In all steps, the notice advises the user to check the receiver
-// after 30 seconds in the foreground without a connection.
+// Shows a notice in two cases:
+// - The receiver has not been connected for 30 seconds in the foreground. The notice advises the user to check it.
+// - The walk waits for the receiver.
 void MobileCalibrationManager::UpdateReceiverNotice() {
   constexpr double CONNECTION_TIMEOUT = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
@@ -359,7 +362,7 @@ void MobileCalibrationManager::UpdateReceiverNotice() {
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // a reliable scene stays as it is: only closes the screen
+  // a reliable scene needs no new calibration, so this only closes the screen
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
@@ -367,12 +370,12 @@ void MobileCalibrationManager::SkipButtonClicked() {
                         .UserRotation = camera.Euler(),
                         .IsPositionKnown = false,
                         .IsHeadingKnown = false};
-  if (_gnssMode == GnssMode::Internal)  // no receiver will correct the scene later
+  if (_gnssMode == GnssMode::Internal)  // warns the user, because no receiver will correct the scene later
     NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
 }
 
-void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
+void MobileCalibrationManager::FinishWithWalkResult(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
   _positionAfterWalk = PhonePosition(fix, azimuth);
   _isPositionKnown = true;
@@ -380,7 +383,7 @@ void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData&
 }
 
 // True if the current fix agrees with the position on the map.
-bool MobileCalibrationManager::IsConfirmedByFix() const {
+bool MobileCalibrationManager::IsPositionConfirmedByFix() const {
   const GnssData fix = _gnssManager->ReadGnss();
   return fix.IsValid() && CanLocatePhone(fix) &&
          GpsUtils::GetDistance(GetPosition(), PhonePosition(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
@@ -394,7 +397,7 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = _isPositionKnown || IsConfirmedByFix(),
+                        .IsPositionKnown = _isPositionKnown || IsPositionConfirmedByFix(),
                         .IsHeadingKnown = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }

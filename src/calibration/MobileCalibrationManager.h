@@ -17,7 +17,7 @@ struct CalibrationServices {
   std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
   std::shared_ptr<BaseApplicationOptionsManager> ApplicationOptionsManager;
   std::shared_ptr<const plom::DebugState> DebugState;
-  // The next two are only for the accuracy bubbles. If one of them is missing, there are no bubbles.
+  // Optional: only the bubbles that show the receiver's accuracy need these two services.
   LocationCorrectorsOrchestratorWrapper* LocationCorrectors = nullptr;
   std::shared_ptr<plom::GnssBubbleStateController> GnssBubbleStateController;
 };
@@ -86,15 +86,15 @@ class MobileCalibrationManager : public Component {
 
   void BuildStateMachine();
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event, false); }
-  Event GetCalibrationEvent() const;
-  void ReadMapOptions();
+  Event GetCalibrationEvent() const;  // returns the event that starts the first step
+  void ReadMapProvider();
 
   void SendStartTelemetry(const GeoCoordinate& position);
   void ShowStartPosition(const GeoCoordinate& position, float azimuth);
   Routine MoveMapWithFixes();
   Routine MoveMapWithUser();
   void MoveMapToFix(const GnssData& fix);
-  void StickToGps(const GnssData& fix);
+  void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;
   void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
@@ -106,11 +106,11 @@ class MobileCalibrationManager : public Component {
   float MapRotation() const;  // degrees
 
   void UpdateReceiverNotice();
-  void DirectionDetected(double azimuth, const GnssData& fix);
+  void FinishWithWalkResult(double azimuth, const GnssData& fix);
   Routine NotifyWhenTrackingWorks();
-  bool IsConfirmedByFix() const;
-  void CalibrationFinished();
-  void FinishCalibration();
+  bool IsPositionConfirmedByFix() const;
+  void CalibrationFinished();  // stores the result, and starts the step Exit
+  void FinishCalibration();    // reports the result. Called when the step Exit starts
   GeoCoordinate GetPosition() const;
   double GetAzimut() const;
 
@@ -123,12 +123,12 @@ class MobileCalibrationManager : public Component {
   DirectionCalibration _directionCalibration = DirectionCalibration::Walk;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  MapPositionPtr _mapPositionController;  // converts coordinates of the current map
-  GeoCoordinate _currentApproximateCoordinates;
+  MapPositionPtr _mapPositionController;         // converts coordinates of the current map
+  GeoCoordinate _currentApproximateCoordinates;  // centre of the circle on the map
   bool _isFirstCalibration = true;
   bool _isMapTouched = false;     // by a gesture or a button. If true, MoveMapWithFixes() does not move the map
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
-  // true if the map's centre comes from the scene or the user: only a fix that is far away may replace it
+  // true if the map's centre comes from the scene or the user. Then, MoveMapWithFixes() ignores fixes near the centre
   bool _isPositionBetterThanFix = false;
   struct PathStart {
     GeoCoordinate MapCentre;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr double BEARING_TIMER_INTERVAL = 0.025;                // seconds
 constexpr double LOG_DEBUG_INTERVAL = 3;                        // seconds
-constexpr double VALID_POSITION_OFFSET_FOR_TIME_FIXING = 1e-8;  // degrees
+constexpr double VALID_POSITION_OFFSET_FOR_TIME_FIXING = 1e-8;  // degrees; nearer positions do not count as new
 constexpr std::size_t MIN_POSITIONS = 3;
 
 Vector2d OffsetFromOrigin(const GeoCoordinate& place, const GeoCoordinate& origin) {
@@ -37,9 +37,10 @@ WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObj
 }
 
 void WalkDirectionDetector::Start() {
-  _routines.push_back(_routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::Detect, BEARING_TIMER_INTERVAL)));
   _routines.push_back(
-      _routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::LogStateInfo, LOG_DEBUG_INTERVAL)));
+      _routineHost->StartRoutine(RepeatAction(this, &WalkDirectionDetector::Detect, BEARING_TIMER_INTERVAL)));
+  _routines.push_back(
+      _routineHost->StartRoutine(RepeatAction(this, &WalkDirectionDetector::LogStateInfo, LOG_DEBUG_INTERVAL)));
 }
 
 void WalkDirectionDetector::Stop() {
@@ -48,8 +49,8 @@ void WalkDirectionDetector::Stop() {
   _state = WalkDirectionState();
 }
 
-Routine WalkDirectionDetector::Repeat(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(),
-                                      double seconds) {
+Routine WalkDirectionDetector::RepeatAction(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(),
+                                            double seconds) {
   while (true) {
     (detector->*action)();
     co_yield Seconds{seconds};
@@ -75,7 +76,7 @@ void WalkDirectionDetector::Detect() {
   }
 }
 
-// Adds the fix and the camera's position to the samples. Returns false until there are enough of them.
+// Adds the fix and the camera's position to the samples. Returns false until there are enough samples.
 bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
   const GnssDeviceInfo device = _gnssManager->GetConnectedDevice();
   _state.GnssDeviceId = device.Id;
@@ -83,7 +84,8 @@ bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
   _state.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
   _state.FixMode = fix.MetaInfo.Gsa.FixMode;
 
-  // The path walked since the fix was measured is not added: its direction on Earth is unknown before the calibration.
+  // Uses the location of the fix, without the path walked since then: the path's direction is unknown until
+  // calibration.
   const GeoCoordinate measuredLocation = ToGeoCoordinate(fix).IgnoreAltitude();
   const Vector2d cameraPosition = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
   if (!_state.OriginGeoPosition) _state.OriginGeoPosition = measuredLocation;
@@ -97,7 +99,7 @@ bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
     _state.AddTimeDetectedPosition(_state.Now());
   _state.AddPosition(measuredLocation, OffsetFromOrigin(measuredLocation, *_state.OriginGeoPosition));
   _state.AddCameraPosition(cameraPosition);
-  _state.CountElements();
+  _state.CountQueueElements();
   _state.CalculateHertz();
   return _state.LocalPositions.size() >= MIN_POSITIONS && _state.CameraPositions.size() >= MIN_POSITIONS;
 }

@@ -1,5 +1,5 @@
-// Finds the camera's heading while the user walks straight ahead with a receiver. It compares the direction of the path
-// measured by the receiver with the direction of the path in the scene.
+// Finds the camera's heading while the user walks straight ahead with a receiver. Compares the direction of the
+// receiver's path with the direction of the camera's path.
 #pragma once
 
 #include "Component.h"
@@ -42,7 +42,7 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const WalkDirectionState& State() const { return _state; }
 
  private:
-  static Routine Repeat(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(), double seconds);
+  static Routine RepeatAction(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(), double seconds);
   void Detect();
   bool AddSamples(const GnssData& fix);
   void LogStateInfo();

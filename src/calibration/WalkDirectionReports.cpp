@@ -15,12 +15,12 @@ template <class T>
 std::vector<T> CropQueue(const std::vector<T>& list) {
   if (list.size() <= MAX_QUEUE_ELEMENTS) return list;
   std::vector<T> cropped{list.front()};
-  float dueCount = 0;
+  float dueElementCount = 0;
   for (std::size_t i = 1; i + 1 < list.size(); ++i) {
-    dueCount += static_cast<float>(MAX_QUEUE_ELEMENTS) / static_cast<float>(list.size());
-    if (dueCount < 1) continue;
+    dueElementCount += static_cast<float>(MAX_QUEUE_ELEMENTS) / static_cast<float>(list.size());
+    if (dueElementCount < 1) continue;
     cropped.push_back(list[i]);
-    dueCount -= 1;
+    dueElementCount -= 1;
   }
   cropped.push_back(list.back());
   return cropped;

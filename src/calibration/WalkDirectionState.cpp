@@ -8,11 +8,11 @@ namespace {
 constexpr std::size_t QUEUE_MAX_LENGTH = 400;
 constexpr double CAMERA_HERTZ = 40;
 constexpr double POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ = 10;
-constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees
-constexpr double DETECTED_TIMES_SECONDS = 10;
-constexpr int MIN_WALK_DISTANCE = 3;  // metres
+constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees; nearer positions do not count as new
+constexpr double MAX_TIME_SPAN_SECONDS = 10;    // of DetectedPositionTimes
+constexpr int MIN_WALK_DISTANCE = 3;            // metres
 
-// Returns the number of samples in ten seconds, in which a user walks about ten metres. Rounds halves to even.
+// Returns the number of samples in ten seconds. In this time, a user walks about ten metres. Rounds halves to even.
 int SamplesInTenSeconds(double hertz) {
   return static_cast<int>(std::nearbyint(hertz * POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ));
 }
@@ -75,7 +75,7 @@ void WalkDirectionState::AddTimeDetectedPosition(UtcTime time) {
   const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
   const bool isQueueFull = capacity <= DetectedPositionTimes.size();
   if (isQueueFull ||
-      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= DETECTED_TIMES_SECONDS))
+      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= MAX_TIME_SPAN_SECONDS))
     DetectedPositionTimes.pop_front();
   DetectedPositionTimes.push_back(time);
 }
@@ -91,7 +91,7 @@ void WalkDirectionState::CalculateHertz() {
   MaxHertz = std::max(MaxHertz, double(positionsPerSecond));
 }
 
-void WalkDirectionState::CountElements() {
+void WalkDirectionState::CountQueueElements() {
   CameraPositionsCountForProcessing = CameraPositionsCount = static_cast<int>(CameraPositions.size());
   GeoPositionsCountForProcessing = GetCountElementsForProcessing(GeoPositions.size());
   LocalPositionsForProcessing = GetCountElementsForProcessing(LocalPositions.size());

@@ -22,12 +22,12 @@ void WorldDirectionCalibrationController::Init(const WalkServices& services) {
       services.NtpProvider, services.TimeMachine, services.SceneManager, services.AntennaOffsetDetector);
   _azimuthDetector = std::make_unique<AzimuthDetector>(directionCorrector, walkDetector, *this, *services.GnssManager,
                                                        services.DebugState);
-  _azimuthDetector->OnDetected.AddListener(this, &WorldDirectionCalibrationController::AzimuthDetected);
+  _azimuthDetector->OnDetected.AddListener(this, &WorldDirectionCalibrationController::FinishDetection);
 }
 
 void WorldDirectionCalibrationController::OnCreated() {
   CalibrationVisualizator->Init(LENGTH);
-  CalibrationVisualizator->EndPathEvent.AddListener(this, &WorldDirectionCalibrationController::PathEnded);
+  CalibrationVisualizator->EndPathEvent.AddListener(this, &WorldDirectionCalibrationController::OfferRetry);
   for (const auto& controls : {PortraitControls, LandscapeControls}) {
     controls->BadAccuracyHint->SetHintMessage(
         Localise("WalkDirectionDetector/walk_direction_detector_insufficient_accuracy"));
@@ -44,10 +44,10 @@ bool WorldDirectionCalibrationController::IsStartDetection() const {
 
 void WorldDirectionCalibrationController::StartDetection() {
   if (!_isDetectionWasTried && !IsStartDetection()) DetectionDirectionStateEvent.Invoke(false);
-  _gnssConnectionRoutine = StartRoutine(WaitForReceiver());
+  _gnssConnectionRoutine = StartRoutine(StartWhenReceiverReady());
 }
 
-Routine WorldDirectionCalibrationController::WaitForReceiver() {
+Routine WorldDirectionCalibrationController::StartWhenReceiverReady() {
   while (!_isDetectionWasTried && !IsStartDetection()) co_yield NextFrame{};
   _isDetectionWasTried = true;
   DetectionDirectionStateEvent.Invoke(true);
@@ -57,19 +57,19 @@ Routine WorldDirectionCalibrationController::WaitForReceiver() {
   _azimuthDetector->Start();
   _isEndPath = false;
   StartTimer("OnDebugInfo", 1, 1, [this] { OnDebugInfo(); });
-  _accuracyCheckRoutine = StartRoutine(CheckFixAccuracy());
+  _accuracyCheckRoutine = StartRoutine(WarnIfFixIsInaccurate());
 }
 
-Routine WorldDirectionCalibrationController::CheckFixAccuracy() {
+Routine WorldDirectionCalibrationController::WarnIfFixIsInaccurate() {
   constexpr int TIMEOUT_SECONDS = 10;
-  const auto fixReading = AsTask(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
-  co_yield fixReading.Run();
-  const GnssData fix = fixReading.Result();
+  const auto fixTask = AsTask(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
+  co_yield fixTask.Run();
+  const GnssData fix = fixTask.Result();
   if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > double(NORMAL_ACCURACY)) WarnOfPoorAccuracy();
 }
 
-void WorldDirectionCalibrationController::AzimuthDetected(double azimuth, const GnssData& gnssData) {
-  const GnssData fix = gnssData;  // a copy: stopping the detection may destroy the original
+void WorldDirectionCalibrationController::FinishDetection(double azimuth, const GnssData& gnssData) {
+  const GnssData fix = gnssData;  // a copy, because stopping the detection may destroy gnssData
   _notificationManager->ShowNotification(NotificationType::Success, Localise("WalkDirectionDetector/azimut_detected"));
   OnDebugInfo();
   _azimuthDetector->Stop();
@@ -102,7 +102,7 @@ void WorldDirectionCalibrationController::Reset() {
                                _azimuthDetector->GetWalkDirectionShortStateInfo());
 }
 
-void WorldDirectionCalibrationController::PathEnded() {
+void WorldDirectionCalibrationController::OfferRetry() {
   StopDetection();
   WarnOfPoorAccuracy();
   _currentOrientationUi->SetResetButtonState(false);
@@ -112,19 +112,19 @@ void WorldDirectionCalibrationController::PathEnded() {
 }
 
 void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
-  const auto& nextControls = isPortrait ? PortraitControls : LandscapeControls;
-  if (nextControls == _currentOrientationUi) return;
+  const auto& newControls = isPortrait ? PortraitControls : LandscapeControls;
+  if (newControls == _currentOrientationUi) return;
   if (_currentOrientationUi) {
     _currentOrientationUi->Object().SetActive(false);
-    nextControls->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
-    nextControls->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
+    newControls->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
+    newControls->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
     const bool isWarningShown = _currentOrientationUi->IsWarningHintActive();
-    const float secondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
-    isWarningShown ? nextControls->BadAccuracyHint->Show(secondsLeft)
-                   : static_cast<void>(nextControls->BadAccuracyHint->Hide());
+    const float warningSecondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
+    isWarningShown ? newControls->BadAccuracyHint->Show(warningSecondsLeft)
+                   : static_cast<void>(newControls->BadAccuracyHint->Hide());
   }
-  _currentOrientationUi = nextControls;
-  nextControls->Object().SetActive(true);
+  _currentOrientationUi = newControls;
+  newControls->Object().SetActive(true);
 }
 
 void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {

@@ -47,26 +47,26 @@ class WorldDirectionCalibrationController : public Component {
     _azimuthDetector->UpdateDebugState(std::move(state));
   }
   void SetCurrentBearingAccuracyLimitDegrees(double limit);
-  void ShowInfoPanel() { DebugInfo->Object().SetActive(!DebugInfo->Object().IsActiveSelf()); }
+  void ShowInfoPanel() { DebugInfo->Object().SetActive(!DebugInfo->Object().IsActiveSelf()); }  // or hides it
 
   void OnCreated() override;
   void OnDisabled() override { StopDetection(); }
 
  private:
-  bool IsStartDetection() const;
-  Routine WaitForReceiver();
-  Routine CheckFixAccuracy();
-  void AzimuthDetected(double azimuth, const GnssData& gnssData);
-  void PathEnded();
-  void OnDebugInfo();
+  bool IsStartDetection() const;  // true if an external receiver has a valid fix
+  Routine StartWhenReceiverReady();
+  Routine WarnIfFixIsInaccurate();
+  void FinishDetection(double azimuth, const GnssData& gnssData);
+  void OfferRetry();
+  void OnDebugInfo();  // shows the detector's state and accuracy
   void WarnOfPoorAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;
   Ref<INotificationManager> _notificationManager;
   Ref<WalkOrientationAdapter> _currentOrientationUi;
-  bool _isEndPath = false;
-  bool _isDetectionWasTried = false;
+  bool _isEndPath = false;            // the user has reached the end of the path
+  bool _isDetectionWasTried = false;  // the receiver was ready once. Later walks do not wait for it
   RoutineHandle _gnssConnectionRoutine, _accuracyCheckRoutine;
 };
 

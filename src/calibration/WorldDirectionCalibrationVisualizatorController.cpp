@@ -75,10 +75,10 @@ void WorldDirectionCalibrationVisualizatorController::CreateHint() {
 
 // Turns the text towards the user, and scales it so that it looks equally large from any distance.
 void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
-  const Vector3 toHint = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
-  if (toHint == Vector3(0)) return;
-  _hintMeshText->Object().SetRotation(LookRotation(toHint));
-  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(toHint) / _length));
+  const Vector3 cameraToHint = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
+  if (cameraToHint == Vector3(0)) return;
+  _hintMeshText->Object().SetRotation(LookRotation(cameraToHint));
+  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(cameraToHint) / _length));
 }
 
 void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {

@@ -29,21 +29,22 @@ constexpr float DIRECTION_UPDATE_THRESHOLD_METERS = 1;
 
 UtcTime Now() { return CurrentClock().UtcNow(); }
 
-// Sets each node's position in metres east and north of the newest node. Rounds it to float, as in the scene.
+// Sets each node's position in metres east and north of the newest node. Rounds to float, like positions in the scene.
 void SetLocalPositions(std::vector<GnssPathNode>& nodes) {
   const GnssPathNode& newestNode = nodes.back();
-  const EnuFrame frame(newestNode.Latitude, newestNode.Longitude, newestNode.Altitude.value_or(0));
+  const EnuFrame enuFrame(newestNode.Latitude, newestNode.Longitude, newestNode.Altitude.value_or(0));
   for (GnssPathNode& node : nodes) {
-    const Enu offset = frame.FromGeodetic(node.Latitude, node.Longitude, node.Altitude.value_or(0));
+    const Enu offset = enuFrame.FromGeodetic(node.Latitude, node.Longitude, node.Altitude.value_or(0));
     node.Position = {static_cast<float>(offset.East), static_cast<float>(offset.North)};
   }
 }
 
 // Pairs each fix with the camera's pose at its time. Leaves out fixes for which the pose is unknown.
 WalkedTrack PairWithCameraPoses(std::vector<GnssPathNode> nodes, const ITimeMachine& timeMachine,
-                                const IAntennaOffsetDetector& antennaOffsetDetector, DirectionUpdateStages& stages) {
+                                const IAntennaOffsetDetector& antennaOffsetDetector,
+                                DirectionUpdateStages& stageTimes) {
   SetLocalPositions(nodes);
-  stages.GnssPathCreatedTime = Now();
+  stageTimes.GnssPathCreatedTime = Now();
   WalkedTrack track;
   for (const GnssPathNode& node : nodes) {
     const auto pose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
@@ -53,11 +54,11 @@ WalkedTrack PairWithCameraPoses(std::vector<GnssPathNode> nodes, const ITimeMach
     track.Rotations.push_back(pose->Rotation);
     track.Headings.push_back(pose->Heading);
   }
-  stages.ScenePathValuesCreated = stages.PathCountNormalized = Now();
+  stageTimes.ScenePathValuesCreated = stageTimes.PathCountNormalized = Now();
   if (track.Nodes.empty()) return track;
   const Vector2d shift = track.Nodes.back().Position - track.Scene.back();
   for (const Vector2d& point : track.Scene) track.SceneAligned.push_back(point + shift);
-  stages.PathAligned = Now();
+  stageTimes.PathAligned = Now();
   return track;
 }
 
@@ -89,8 +90,8 @@ void DirectionCorrector::Update(const GnssData& gnssData) {
                        .Longitude = gnssData.Longitude,
                        .Altitude = gnssData.Altitude,
                        .IsTrusted = gnssData.MetaInfo.IsTrusted});
-  const UtcTime oldest = AddSeconds(now, -GNSS_PATH_TIME_LIMIT_SECONDS);
-  while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
+  const UtcTime oldestFixTime = AddSeconds(now, -GNSS_PATH_TIME_LIMIT_SECONDS);
+  while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldestFixTime) _gnssPath.pop_front();
 }
 
 void DirectionCorrector::ResetPath() {
@@ -119,13 +120,13 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
     return;
 
   _log->LogInfoFormat("Direction update is called, gnss path nodes {0}", _gnssPath.size());
-  DirectionUpdateStages stages;
+  DirectionUpdateStages stageTimes;
   const WalkedTrack track =
-      PairWithCameraPoses({_gnssPath.begin(), _gnssPath.end()}, *_timeMachine, *_antennaOffsetDetector, stages);
+      PairWithCameraPoses({_gnssPath.begin(), _gnssPath.end()}, *_timeMachine, *_antennaOffsetDetector, stageTimes);
   if (track.Nodes.size() < 2)
     return _log->LogInfo("Direction correction can't be continued, since we don't have enough gnss/scene points.");
   std::vector<DirectionUpdatePath> paths = FindPaths(track);
-  stages.PathProcessed = Now();
+  stageTimes.PathProcessed = Now();
 
   DirectionUpdatePath* const bestPath = SelectOptimalPath(paths, severity);
   const CorrectionAttempt previousAttempt =
@@ -142,16 +143,16 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   // Failed attempts, and rotations below one degree, are reported only every 30 s: a report contains the paths, up to
   // 200 KB, and there may be an attempt for each metre.
   constexpr float MIN_REPORTED_DEGREES = 1;
-  constexpr double MAX_REPORT_INTERVAL = 30;  // seconds
+  constexpr double MIN_REPORT_INTERVAL = 30;  // seconds
   if (std::abs(sceneRotation) < MIN_REPORTED_DEGREES &&
-      CurrentClock().MonotonicSeconds() < _lastTelemetryAt + MAX_REPORT_INTERVAL)
+      CurrentClock().MonotonicSeconds() < _lastTelemetryAt + MIN_REPORT_INTERVAL)
     return;
   _lastTelemetryAt = CurrentClock().MonotonicSeconds();
   constexpr std::string_view TIME_FORMAT = "MM/dd/yyyy HH:mm:ss.fff";
   Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_UPDATE_STATE,
                              {{"StartProcessingTime", FormatTime(startTime, TIME_FORMAT)},
                               {"EndProcessingTime", FormatTime(Now(), TIME_FORMAT)},
-                              {"DebugInfo", ToJson(stages)},
+                              {"DebugInfo", ToJson(stageTimes)},
                               {"LastDirectionUpdateTime", FormatTime(previousAttempt.Time, TIME_FORMAT)},
                               {"LastDirectionUpdateCoordinates", ToJson(ToVector2d(previousAttempt.CameraPosition))},
                               {"CurrentSceneCoordinates", ToJson(ToVector2d(cameraPosition))},

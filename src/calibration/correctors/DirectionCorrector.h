@@ -22,11 +22,11 @@ class DirectionCorrector {
   DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
                      ISceneReferenceFrame* sceneManager, std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
 
-  // Raised after the scene was rotated, with the user's new bearing in (-360, 360) and the fix from Correct().
+  // Raised after the scene was rotated, with the user's new heading in (-360, 360) and the fix passed to Correct().
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ResetPath();  // ignores all fixes until now. Call this if they no longer fit the phone's path
+  void ResetPath();  // ignores fixes measured before now. Call this if they no longer fit the phone's path
   // Tries to correct the heading if it is time for the next attempt:
   // - `timing` seconds after an attempt that failed
   // - `successTiming` seconds after an attempt that rotated the scene
@@ -43,7 +43,7 @@ class DirectionCorrector {
   };
 
   bool IsAttemptDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const;
-  float RotateScene(float angle);  // returns the rotation in degrees
+  float RotateScene(float angle);  // returns by how many degrees the scene was rotated
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
@@ -52,7 +52,7 @@ class DirectionCorrector {
   const Ref<SceneObject> _camera;
   const LogPtr _log;
   std::deque<GnssPathNode> _gnssPath;  // fixes of the last 15 s, oldest first; their Position is not set
-  Vector2d _antennaOffset;             // at heading 0; if it changes, the path starts again
+  Vector2d _antennaOffset;             // from the phone at heading 0, in metres. If it changes, the path starts again
   UtcTime _pathStartTime{};            // network time; older fixes are ignored
   CorrectionAttempt _lastAttempt;
   double _lastTelemetryAt = -std::numeric_limits<double>::infinity();  // monotonic seconds

@@ -14,7 +14,7 @@ struct DirectionDetectorMath {
     double Value = 0;                          // degrees clockwise from north, in [-180, 180)
     double Error = 0;                          // ratio of DistanceRms to the path's extent
     double DistanceRms = 0;                    // root mean square distance of the points from the line, in metres
-    std::array<Vector2d, 2> DirectionSegment;  // the line's positions at the first and last point
+    std::array<Vector2d, 2> DirectionSegment;  // start and end of the line
   };
   // A line with the equation A x + B y + C = 0.
   struct Line {
@@ -26,6 +26,7 @@ struct DirectionDetectorMath {
   static Result GetEstimatedDirection(const std::vector<Vector2d>& ps);
   // Returns the line through the point (x1, y1) in the direction (ax, ay).
   static Line CanonicalToGeneralLine(double x1, double y1, double ax, double ay);
+  // Returns the direction from a to b in degrees clockwise from north, in [-180, 180).
   static double GetEstimatedBearing(const Vector2d& a, const Vector2d& b);
 };
 

@@ -85,20 +85,20 @@ std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state,
                state.SceneDistance, state.GnssDistance));
   if (severity == DirectionCorrectionSeverity::NotStrict) return reasons;
 
-  const auto expectStraight = [&](const char* name, std::optional<double> rms) {
+  const auto expectStraightPath = [&](const char* name, std::optional<double> rms) {
     if (rms)
       expectAtMost(name, *rms, MAX_RMS_DISTANCE, "m");
     else
       reasons.push_back(Format("{0} shouldn't be null", name));
   };
-  expectStraight("RmsScenePointsDistance", state.RmsScenePointsDistance);
-  expectStraight("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
+  expectStraightPath("RmsScenePointsDistance", state.RmsScenePointsDistance);
+  expectStraightPath("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
   if (!state.IsMoveWithoutUTurn) reasons.push_back("IsMoveWithoutUTurn should be true");
-  const auto expectSeldom = [&](const char* name, double fraction, double limit) {
+  const auto expectFractionAtMost = [&](const char* name, double fraction, double limit) {
     if (fraction > limit) reasons.push_back(Format("{0} should be <= {1}", name, limit));
   };
-  expectSeldom("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
-  expectSeldom("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
+  expectFractionAtMost("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
+  expectFractionAtMost("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
   return reasons;
 }
 

@@ -43,30 +43,31 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 bool GnssCorrector::TryAcceptFix(const GnssData& fix, const GeoCoordinate& userLocation, std::optional<double> accuracy,
                                  const Vector3& axes) {
   constexpr double ALWAYS_ACCEPTED_ACCURACY = 0.1;  // metres; fixes with a better accuracy are always accepted
-  constexpr double DRIFT_PER_METRE = 0.05;          // error of tracking, or of a heading that is wrong by 3 degrees
-  constexpr double CONTRADICTION_FACTOR = 4;        // errors above this multiple of the accuracy contradict the scene
+  constexpr double DRIFT_PER_METRE = 0.05;    // error per walked metre, as by a heading that is wrong by 3 degrees
+  constexpr double CONTRADICTION_FACTOR = 4;  // errors above this multiple of the accuracy contradict the scene
   const Vector3 cameraPosition = _camera->Position();
-  const double steadySince = _trackingWatch->StableTrackingSince();
+  const double stableTrackingSince = _trackingWatch->StableTrackingSince();
   const auto sceneErrorAt = [&](const GeoCoordinate& location, const Vector3& point) {
     return glm::length((_sceneManager->GeoCoordinateToWorld(location) - point) * axes);
   };
-  if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // receivers without an accuracy may be accurate
-  if (accuracy && _lastAcceptedFix && _lastAcceptedFix->StableTrackingSince == steadySince &&
+  if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // ignores the estimate, as the receiver may be more accurate
+  if (accuracy && _lastAcceptedFix && _lastAcceptedFix->StableTrackingSince == stableTrackingSince &&
       !_trackingWatch->IsTrackingLost() && !_phoneLocator->IsReceiverLeftBehind()) {
-    const double sceneShift =
-        sceneErrorAt(_lastAcceptedFix->UserLocation, _lastAcceptedFix->Camera);  // movement by later corrections
+    // how far the scene has been moved since this fix was accepted
+    const double sceneShift = sceneErrorAt(_lastAcceptedFix->UserLocation, _lastAcceptedFix->CameraPosition);
     const double sceneAccuracy = _lastAcceptedFix->Accuracy + sceneShift +
-                                 DRIFT_PER_METRE * glm::distance(cameraPosition, _lastAcceptedFix->Camera);
+                                 DRIFT_PER_METRE * glm::distance(cameraPosition, _lastAcceptedFix->CameraPosition);
     if (*accuracy > std::max(ALWAYS_ACCEPTED_ACCURACY, sceneAccuracy) &&
         sceneErrorAt(userLocation, cameraPosition) < CONTRADICTION_FACTOR * *accuracy)
       return false;
   }
   _lastAcceptedFix.reset();
-  if (accuracy) _lastAcceptedFix = {*accuracy, userLocation, cameraPosition, steadySince};
+  if (accuracy) _lastAcceptedFix = {*accuracy, userLocation, cameraPosition, stableTrackingSince};
   return true;
 }
 
-// In the mode ExternalOnly, the scene follows the receiver, even if the receiver was left behind.
+// Does not check if the receiver was left behind, because the scene always follows the receiver in the mode
+// ExternalOnly.
 GeoCoordinate GnssCorrector::FindUserLocation(const GnssData& fix) const {
   return _phoneLocator->LocatePhoneAtReceiver(fix, _userLocationManager->GetUserRotation());
 }

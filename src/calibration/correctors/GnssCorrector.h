@@ -27,9 +27,9 @@ class GnssCorrector {
                 ISceneManager* sceneManager, INtpProvider* ntpProvider, LogPtr log);
   ~GnssCorrector() = default;
 
-  // True if the next correction is due:
-  // - Hybrid: after these seconds, or if the user stands still
-  // - Always: after these seconds, or after 2 m if isDistanceThresholdEnabled
+  // True if the next correction is due. This depends on the mode:
+  // - Hybrid: `seconds` after the last correction, or at once if the user stands still
+  // - Always: `seconds` after the last correction, or after 2 m if isDistanceThresholdEnabled
   // - Stay: like Always, but only if the user stands still
   bool IsCorrectionDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled,
                        PositionCorrectionMode mode) const;
@@ -59,7 +59,7 @@ class GnssCorrector {
   struct AcceptedFix {
     double Accuracy;  // metres
     GeoCoordinate UserLocation;
-    Vector3 Camera;              // position when the fix was accepted
+    Vector3 CameraPosition;      // when the fix was accepted
     double StableTrackingSince;  // TrackingWatch::StableTrackingSince() when the fix was accepted
   };
   std::optional<AcceptedFix> _lastAcceptedFix;                    // empty if the last accepted fix had no accuracy

@@ -16,8 +16,8 @@ constexpr float LEVEL_TOLERANCE = 0.2f;                      // metres; the grou
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
 
-// Returns how high the user holds the phone. This is up to 1.9 m above the feet. If the floor is farther below, it is
-// the floor of a trench, and the usual height is returned.
+// Returns how high the user holds the phone above the feet. If the floor is more than 1.9 m below the phone, it is the
+// floor of a trench in front of the user. Then, returns the usual height.
 float EstimateHeldHeight(float heightAboveFloor) {
   constexpr float MAX_HELD_HEIGHT = 1.9f, USUAL_HELD_HEIGHT = 1.5f;
   return heightAboveFloor > MAX_HELD_HEIGHT ? USUAL_HELD_HEIGHT : heightAboveFloor;
@@ -40,8 +40,8 @@ float UpdateGroundLevel(const std::vector<float>& levelsAround, float floorLevel
   const bool isOnLastGround = IsSameLevel(floorLevel, lastLevel);
   std::vector<float> levels(DIRECTION_COUNT, lastLevel);
   std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
-    const bool isIgnored = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
-    return isIgnored ? lastLevel : level;
+    const bool countsAsLastLevel = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
+    return countsAsLastLevel ? lastLevel : level;
   });
   return FindMajorityLevel(levels).value_or(lastLevel);
 }
@@ -57,22 +57,23 @@ GnssHeightCorrector::GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachi
 void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                   PositionCorrectionMode mode) {
   constexpr float HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS = 3, HEIGHT_ERROR_THRESHOLD_METERS = 0.04f;
-  const float seconds = mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
+  const float intervalSeconds =
+      mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
   if (!gnssData.IsValid() || !gnssData.Altitude ||
-      !IsCorrectionDue(gnssData, seconds, isDistanceThresholdEnabled, mode))
+      !IsCorrectionDue(gnssData, intervalSeconds, isDistanceThresholdEnabled, mode))
     return;
 
   const GeoCoordinate userLocation = FindUserLocation(gnssData);
-  const double altitude = userLocation.Altitude;
+  const double userAltitude = userLocation.Altitude;
   const auto deltaY = static_cast<float>(
-      _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), altitude) - altitude);
+      _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), userAltitude) - userAltitude);
   if (!TryAcceptFix(gnssData, userLocation, gnssData.MetaInfo.VerticalAccuracy, UP))
     return _log->LogTrace("Update height skipped as the scene is more exact");
   if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
 
   LogCorrectionStart("Height", gnssData);
   _log->LogTraceFormat("Height from gnss {0} after time offset {1}, after antenna offset {2}", *gnssData.Altitude,
-                       FindAntennaLocation(gnssData).Altitude, altitude);
+                       FindAntennaLocation(gnssData).Altitude, userAltitude);
   _sceneManager->LiftEllipsoidalRoot(deltaY);
   HeightCorrected.Invoke();
   StoreLastCorrection();
@@ -96,22 +97,22 @@ void ArHeightCorrector::Correct() {
   const auto measuredHeight = MeasureHeight();
   if (!measuredHeight || !(_lastGroundPosition || measuredHeight->IsPlausible())) return;
   if (_lastGroundPosition) _isTerrainReliable = true;  // the scene's height follows the ground from now on
-  const float height = measuredHeight->AboveGround;
-  if (!IsCorrectionDue(height)) return;
-  _userLocationManager->SetUserHeight(height);
-  if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
-  const float drift = _sceneManager->ApplyMeasuredGround(height);
-  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, height);
+  const float phoneHeight = measuredHeight->AboveGround;
+  if (!IsCorrectionDue(phoneHeight)) return;
+  _userLocationManager->SetUserHeight(phoneHeight);
+  if (_heightLogFilter.ShouldLog(phoneHeight)) _log->LogInfoFormat("AR height detected, height is {0}", phoneHeight);
+  const float drift = _sceneManager->ApplyMeasuredGround(phoneHeight);
+  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, phoneHeight);
 }
 
-// True if the scene's height may be corrected again: after a walk of 2 m, or at once if the scene was moved or its
-// height is clearly wrong.
-bool ArHeightCorrector::IsCorrectionDue(float height) const {
+// True if the scene's height may be corrected again: after a walk of 2 m, or at once if the ground is unknown, the
+// scene was moved, or its height is clearly wrong.
+bool ArHeightCorrector::IsCorrectionDue(float phoneHeight) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
   return !_lastGroundPosition || !_positionsAtLastLift ||
          glm::distance(_camera->Position(), _positionsAtLastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
          glm::distance(_sceneManager->GetSceneRootPosition(), _positionsAtLastLift->SceneRoot) > SCENE_MOVED_METERS ||
-         (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
+         (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(phoneHeight)) > TOO_WRONG_METERS);
 }
 
 void ArHeightCorrector::OnTrackingJumped(const Vector3& jump) {
@@ -123,7 +124,7 @@ std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
   const Vector3 cameraPosition = _camera->Position();
   const auto floorPosition = _spatialIntersectionDetector->GetIntersection(cameraPosition, -UP);
   if (!floorPosition) return std::nullopt;
-  return PhoneHeight{LevelOf(cameraPosition) - FindGroundLevel(cameraPosition, LevelOf(*floorPosition)),
+  return PhoneHeight{LevelOfPoint(cameraPosition) - FindGroundLevel(cameraPosition, LevelOfPoint(*floorPosition)),
                      cameraPosition.y - floorPosition->y};
 }
 
@@ -139,15 +140,15 @@ float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float fl
   } else if (_lastGroundPosition) {
     groundLevel = FollowGroundLevel(levelsAround, cameraPosition, floorLevel);
   } else if (!_isTerrainReliable) {
-    return LevelOf(cameraPosition) - EstimateHeldHeight(LevelOf(cameraPosition) - floorLevel);
+    return LevelOfPoint(cameraPosition) - EstimateHeldHeight(LevelOfPoint(cameraPosition) - floorLevel);
   } else if (std::abs(floorLevel) > TERRAIN_TOLERANCE) {
     groundLevel = 0;
   }
   const bool isOnGround = std::abs(floorLevel - groundLevel) < GROUND_TOLERANCE;
   if (!_lastGroundPosition ||
       (isOnGround && glm::distance(SkipY(cameraPosition), SkipY(*_lastGroundPosition)) > MIN_WALKED_DISTANCE))
-    _heldPhoneHeight = EstimateHeldHeight(LevelOf(cameraPosition) - std::min(floorLevel, groundLevel));
-  _lastGroundPosition = cameraPosition - UP * (LevelOf(cameraPosition) - groundLevel);
+    _heldPhoneHeight = EstimateHeldHeight(LevelOfPoint(cameraPosition) - std::min(floorLevel, groundLevel));
+  _lastGroundPosition = cameraPosition - UP * (LevelOfPoint(cameraPosition) - groundLevel);
   return isOnGround ? floorLevel : groundLevel;
 }
 
@@ -158,9 +159,9 @@ float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAroun
   const auto isLevelFoundAround = [&](float level) {
     return std::ranges::any_of(levelsAround, [&](float other) { return IsSameLevel(other, level); });
   };
-  const float lastLevel = LevelOf(*_lastGroundPosition);
+  const float lastLevel = LevelOfPoint(*_lastGroundPosition);
   const bool hasClimbed = floorLevel > lastLevel &&
-                          LevelOf(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
+                          LevelOfPoint(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
                           isLevelFoundAround(floorLevel);
   const float groundLevel = hasClimbed ? floorLevel : UpdateGroundLevel(levelsAround, floorLevel, lastLevel);
   if (IsSameLevel(floorLevel, groundLevel) || isLevelFoundAround(groundLevel))
@@ -179,20 +180,20 @@ std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosi
   for (int i = 0; i < DIRECTION_COUNT; ++i) {
     const Vector3 offset =
         FromEuler({0, 360.0f * static_cast<float>(i) / DIRECTION_COUNT, 0}) * FORWARD * SEARCH_RADIUS;
-    const auto surface =
+    const auto surfacePoint =
         _spatialIntersectionDetector->GetIntersection(cameraPosition + offset + UP * RAY_START_HEIGHT, -UP);
-    if (surface) levels.push_back(LevelOf(*surface));
+    if (surfacePoint) levels.push_back(LevelOfPoint(*surfacePoint));
   }
   return levels;
 }
 
-void ArHeightCorrector::LiftScene(float drift, float height) {
+void ArHeightCorrector::LiftScene(float drift, float phoneHeight) {
   _positionsAtLastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
-  _host->StopAllRoutines();  // the new movement starts where the last one has stopped
+  _host->StopAllRoutines();  // stops the last movement. The new movement starts from there
   Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(drift));
-  liftTask.ContinueWith([this, height](const Task<>& task) {
+  liftTask.ContinueWith([this, phoneHeight](const Task<>& task) {
     task.Wait();
-    HeightCorrected.Invoke(height);
+    HeightCorrected.Invoke(phoneHeight);
   });
   _liftRoutine = RunCoroutine(liftTask, *_host);
 }

@@ -66,22 +66,23 @@ class ArHeightCorrector {
   void OnTrackingJumped(const Vector3& jump);
 
  private:
-  bool IsCorrectionDue(float height) const;
+  bool IsCorrectionDue(float phoneHeight) const;
   // Levels are metres above the terrain. The floor is the surface below the phone.
-  float LevelOf(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
+  float LevelOfPoint(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
   float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);
-  // Returns the current level of the ground that an earlier call has found.
+  // Returns the new level of the ground, based on _lastGroundPosition: the ground may rise or fall while the user
+  // walks.
   float FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
   std::vector<float> FindLevelsAround(const Vector3& cameraPosition) const;  // leaves out directions without a surface
-  void LiftScene(float drift, float height);
+  void LiftScene(float drift, float phoneHeight);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneReferenceFrame> _sceneManager;
   const Ref<SceneObject> _camera;
-  const Ref<Component> _host;  // runs the animation
+  const Ref<Component> _host;  // runs the animation of LiftScene()
   RoutineHandle _liftRoutine;
   const LogPtr _log;
   HeightLogFilter _heightLogFilter;
@@ -92,8 +93,8 @@ class ArHeightCorrector {
   std::optional<Vector3> _lastGroundPosition;     // point of the ground below the phone
   float _heldPhoneHeight = 0;                     // metres above the ground, when the user last walked on it
   std::optional<Vector3> _groundLossPosition;     // camera position where the ground was no longer found
-  // Both are false at first, and after a new origin of tracking. While both are false, any floor below the phone may
-  // count as the ground.
+  // These flags are false at first, and after a new origin of tracking. While both flags are false, any floor below the
+  // phone may count as the ground.
   bool _isMajorityLevelKnown = false, _isTerrainReliable = false;
 };
 

@@ -78,16 +78,16 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (_isPaused) return;
   CorrectArHeight();
   const GnssData fix = _gnssManager->ReadGnss();
-  const double steadySince = _trackingWatch->StableTrackingSince();
+  const double stableTrackingSince = _trackingWatch->StableTrackingSince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
-      fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
+      fix.MeasuredAt < std::max(stableTrackingSince, _phoneLocator->PathKnownSince()))
     return;
   // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
   // loss of tracking, uses the first later fix, even at the same position.
   const bool isNewerFix = fix.MeasuredAt > _previousFixMeasuredAt + SAME_FIX_TOLERANCE;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isNewerFix && (_acceptsNextFix || _previousFixMeasuredAt < steadySince))) {
+      (isNewerFix && (_acceptsNextFix || _previousFixMeasuredAt < stableTrackingSince))) {
     _acceptsNextFix = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
@@ -96,7 +96,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
-  if (!_isFixPending || !IsCorrectionDue()) return;
+  if (!_isFixPending || !StartCorrectionIfDue()) return;
   _isFixPending = false;
   CorrectWithGnssData(fix, false);
 }
@@ -106,7 +106,7 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
 }
 
 // Returns true at most once a second. If the correction of positions is disabled, always returns true.
-bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
+bool LocationCorrectorsOrchestrator::StartCorrectionIfDue() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;
   _lastCorrectionAt = now;

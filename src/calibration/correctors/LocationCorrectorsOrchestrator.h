@@ -33,7 +33,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->ForceNextCorrection();  // until now, the phone may have been at another height, on a pole
+    _arHeightCorrector->ForceNextCorrection();  // because the phone may have been on a pole until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
@@ -46,10 +46,10 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
 
  private:
   void UpdateLocation();
-  // Uses the next fix even if it has the same position: a receiver that does not move may always report one position.
+  // Uses the next fix even if it repeats the last position, as a receiver that does not move may do.
   void AcceptNextFix() { _acceptsNextFix = true; }
   bool HasExternalReceiver() const;
-  bool IsCorrectionDue();
+  bool StartCorrectionIfDue();
   // With isRealTime, calls only the correctors whose timing is 0, which run with each fix. Otherwise, calls the other
   // correctors, which run once a second.
   void CorrectWithGnssData(const GnssData& fix, bool isRealTime);

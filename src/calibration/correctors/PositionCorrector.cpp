@@ -41,9 +41,9 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
 void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate) {
   _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
                        currentUserGeoCoordinate);
-  const GeoCoordinate origin = _userLocationManager->GetOriginLocation();
+  const GeoCoordinate originLocation = _userLocationManager->GetOriginLocation();
   const Enu userOffset = GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude,
-                                                 0, origin.Latitude, origin.Longitude, 0);
+                                                 0, originLocation.Latitude, originLocation.Longitude, 0);
   const Vector3 userToOrigin =
       _sceneManager->GetSceneRootGlobalRotation() * Vector3(-userOffset.East, 0, -userOffset.North);
   const Vector3 newRootPosition = _camera->Position() + userToOrigin;
@@ -53,10 +53,10 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(newRootPosition); });
 
   constexpr double TOLERANCE_METERS = 0.1;
-  const GeoCoordinate expected = currentUserGeoCoordinate.IgnoreAltitude();
-  const GeoCoordinate calculated = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expected, calculated,
-                       expected.Equals(calculated, TOLERANCE_METERS));
+  const GeoCoordinate expectedLocation = currentUserGeoCoordinate.IgnoreAltitude();
+  const GeoCoordinate calculatedLocation = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expectedLocation,
+                       calculatedLocation, expectedLocation.Equals(calculatedLocation, TOLERANCE_METERS));
   _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", newRootPosition.x, newRootPosition.z);
 }
 

@@ -11,11 +11,11 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  // Raised for each fix that is due, even if it corrects nothing. Not raised if the scene must be reloaded before it
-  // can be moved.
+  // Raised when a correction is due, even if the fix changes nothing. Not raised if the user is too far away to move
+  // the scene, unless tracking is lost.
   Event<> PositionMeasured;
   Event<> BeforeStartCorrection;
-  Event<> PositionCorrected;                                          // also raised after ReloadSceneRequested
+  Event<> PositionCorrected;                                          // also raised if the scene must be reloaded
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene
 
   // Ignores errors below 4 cm if the user stands still, and below 10 cm otherwise.

@@ -6,7 +6,7 @@ namespace {
 
 class AdjustmentScreenTest : public CalibrationTest {
  protected:
-  void OpenMenu(MeasurementSystem system = MeasurementSystem::Metric) {
+  void OpenAdjustmentScreen(MeasurementSystem system = MeasurementSystem::Metric) {
     Screen = Instantiate(BuildAdjustmentCalibrationScreen, "Adjustment");
     Menu = Screen->Get<AdjustmentCalibrationMenuController>();
     Menu->Initialize({.HeightValue = 170,
@@ -36,7 +36,7 @@ class AdjustmentScreenTest : public CalibrationTest {
 };
 
 TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   EXPECT_TRUE(ReportedEvents.empty());
   EXPECT_EQ(Menu->HeightLabel->Text(), "170CM");
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
@@ -46,7 +46,7 @@ TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(Menu->HeightLabel->Text(), "150CM");
   Menu->HeightSliderController->SetSliderValue(151);
-  MeasuredHeight.reset();  // the ground is not found: the height stays as it was set
+  MeasuredHeight.reset();  // the ground is not found, so the user's stored height is used
   Location->SetUserHeight(1.6f);
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(ReportedEvents,
@@ -56,7 +56,7 @@ TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
 }
 
 TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   for (int i = 0; i < 4; ++i) {
     Wait(6);
     Drag({200, 500}, {225, 550});
@@ -69,7 +69,7 @@ TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
 
 // A drag by a quarter of a millimetre moves the scene by one centimetre. A tap must not move it.
 TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   LayOutNow(*Screen);
   const Vector2 sliderCentre = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
   const auto dragOneMillimetre = [&](double secondsBefore, double secondsAfter) {
@@ -96,7 +96,7 @@ TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
 
 // While tracking is lost, the scene moves with the user. A correction would be wrong later, so it is ignored.
 TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Wait(0.2);
   MeasuredHeight = 1.5f;
@@ -136,7 +136,7 @@ TEST_F(AdjustmentScreenTest, ShowsVerticalDrift) {
                                             {-1.26f, MeasurementSystem::Metric, " -1.3M", true},
                                             {0.254f, MeasurementSystem::Imperial, "+10\"", true}}) {
     Drift = test.Drift;
-    OpenMenu(test.System);
+    OpenAdjustmentScreen(test.System);
     Wait(0.2);
     EXPECT_EQ(Menu->VerticalDriftValueLabel->Text(), test.Text);
     EXPECT_EQ(Menu->DriftScaleController->FixElevationButton->IsActiveSelf(), test.IsCorrectionOffered) << test.Text;

@@ -15,13 +15,13 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   OpenCalibration();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   Wait(0.5);
-  EXPECT_NEAR(MapRotation(), 126, 0.1);  // even if the first fix arrives before this step
+  EXPECT_NEAR(MapRotation(), 126, 0.1);  // rotated by the compass, although there was a fix before this step
   Drag({200, 400}, {260, 340});
   const GeoCoordinate mapCentre = MapCentre();
   EXPECT_GT(GeoCoordinate::Distance(mapCentre, Site), 5);
 
   const Vector2 nextButtonCentre = RectOf(Part(ToolPath("Next"))).ScreenRectangle().Centre();
-  for (int tap = 0; tap < 2; ++tap) {  // a double tap: "Done" appears in the same place
+  for (int tap = 0; tap < 2; ++tap) {  // a double tap must not press "Done", which appears in the same place
     Rig.Tap(nextButtonCentre);
     Wait(0.2);
   }
@@ -201,7 +201,7 @@ TEST_F(CalibrationTest, ReportsZeroAzimuthForNorth) {
 }
 
 // While turning the map, the user may hold the phone nearly horizontal. This must not change the heading.
-TEST_F(CalibrationTest, TiltDoesNotChangeHeading) {
+TEST_F(CalibrationTest, PhoneTiltDoesNotChangeHeading) {
   for (const float tilt : {10.0f, 88.0f, 100.0f}) {
     CameraObject->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Plom);
@@ -273,9 +273,9 @@ TEST_F(CalibrationTest, TouchPausesMapRotationByCompass) {
   EXPECT_NEAR(MapRotation(), 150, 0.1);
 }
 
-// The user has turned the map, as a car disturbs the compass. If they go back to correct the position, the rotation
-// must stay. Only a new origin of tracking resets it.
-TEST_F(CalibrationTest, KeepsRotationByUserAfterStepBack) {
+// The user has turned the map, because a car disturbs the compass. If they go back to correct the position, the map
+// must have the same rotation afterwards. Only a new origin of tracking resets this rotation.
+TEST_F(CalibrationTest, KeepsMapRotationAfterStepBack) {
   Compass->Heading = 150;
   OpenCalibration();
   const auto goToStep = [this](const char* button, CalibrationStep step) {
@@ -300,7 +300,7 @@ TEST_F(CalibrationTest, KeepsRotationByUserAfterStepBack) {
   EXPECT_NEAR(MapRotation(), 150, 0.1);
 }
 
-TEST_F(CalibrationTest, CompassDoesNotChangeRotationByUser) {
+TEST_F(CalibrationTest, MapTurnedByUserIgnoresCompass) {
   Compass->Heading = 359;
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Plom);
   ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
@@ -339,7 +339,7 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
   ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
   Wait(0.5);
   pinch();
-  turnCameraTo(25);  // the map also turns with the camera during the pause after a touch
+  turnCameraTo(25);  // the map also turns with the camera while it ignores the compass after a touch
   EXPECT_TRUE(isMapTurnedTo(90 + 25));
   turnCameraTo(0);
   Wait(4);

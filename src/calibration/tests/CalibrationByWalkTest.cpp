@@ -9,7 +9,7 @@ constexpr const char* SITE_AND_START = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\n
 // At the first calibration, the scene's rotation before the walk has no effect.
 TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
-  // noise in metres, delay in seconds
+  // noise of the receiver in metres, and delay of its fixes in seconds
   const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};
   for (const auto& [noise, delay] : cases) {
     SCOPED_TRACE(Format("{0} m, {1} s", noise, delay));
@@ -18,14 +18,14 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
     Scene->RotateSceneRootAround(Vector3(0), UP, 90);
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
-    const TruePose truePose = Walk->CurrentPose();  // the user has walked on since the result
+    const TruePose truePose = Walk->CurrentPose();  // the user has walked on since the result was computed
     const Vector3 truePosition =
         truePose.Position - truePose.Rotation() * (glm::inverse(CameraObject->Rotation()) *
                                                    (CameraObject->Position() - Result->UserPosition));
     const auto resultPosition =
         GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude, 0,
                                 Walk->SiteOrigin().Latitude, Walk->SiteOrigin().Longitude, 0);
-    // the simulated walk is the path of the antenna
+    // Compares the antenna's position, because the simulated walk is the antenna's path.
     const Vector2d antennaPosition = Antenna->ApplyOffsetToTheDevice({resultPosition.East, resultPosition.North}, 60);
     EXPECT_NEAR(antennaPosition.x, double(truePosition.x), 2 * noise);
     EXPECT_NEAR(antennaPosition.y, double(truePosition.z), 2 * noise);
@@ -60,7 +60,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
   }
 }
 
-// Tracking corrects its map during the walk, so the camera's position jumps. The result must be right all the same.
+// Tracking corrects its map during the walk, so the camera's position jumps. The heading must still be right.
 TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   BeginWalk(std::string(SITE_AND_START) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
@@ -92,7 +92,7 @@ TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
   EXPECT_TRUE(warning.IsActive());
   EXPECT_FALSE(FindObject("WalkingPath"));
   Wait(9);
-  EXPECT_FALSE(warning.IsActive());  // the warning is shown only once
+  EXPECT_FALSE(warning.IsActive());  // the warning is hidden after some seconds, and not shown again
   retryButton.Get<Button>()->Click();
   Wait(0.5);
   EXPECT_FALSE(retryButton.IsActive());
@@ -136,7 +136,7 @@ TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
     Rig.TheEngine().NotifyPause(true);
     Rig.AdvanceWithoutFrames(3600);
     Rig.TheEngine().NotifyPause(false);
-    Wait(25);  // the timeout starts again after the pause, because the phone may have to reconnect
+    Wait(25);  // the 30 s start again in the foreground, because the phone may have to reconnect
     EXPECT_EQ(PermanentNotice(), noticeBefore);
     Wait(6);
     EXPECT_EQ(PermanentNotice(), RECEIVER_OFF_NOTICE);
@@ -176,14 +176,14 @@ TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
   const float headingOfPath = CameraObject->Euler().y;
   const SceneObject& arrow = Part("Walk/Screen/Arrow");
   struct Case {
-    float TurnedBy;  // by how many degrees the user has turned clockwise
+    float TurnDegrees;  // of the user, clockwise from the path
     float MinRotation, MaxRotation;
   };
   for (const Case& test : std::vector<Case>{{60, 240, 300}, {-60, 60, 120}, {150, 240, 300}, {-150, 60, 120}}) {
-    CameraObject->SetEuler({0, headingOfPath + test.TurnedBy, 0});
+    CameraObject->SetEuler({0, headingOfPath + test.TurnDegrees, 0});
     Wait(0.2);
-    EXPECT_GT(arrow.LocalEuler().z, test.MinRotation) << test.TurnedBy;
-    EXPECT_LT(arrow.LocalEuler().z, test.MaxRotation) << test.TurnedBy;
+    EXPECT_GT(arrow.LocalEuler().z, test.MinRotation) << test.TurnDegrees;
+    EXPECT_LT(arrow.LocalEuler().z, test.MaxRotation) << test.TurnDegrees;
   }
 }
 
@@ -211,7 +211,7 @@ TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   EXPECT_EQ(*FindIn(TelemetryOf(detector.State()), "OriginGeoPosition"), "null");
 }
 
-// For exact fixes, DirectionCorrector is the better source. So results of the other detector must be ignored.
+// For exact fixes, DirectionCorrector is better than WalkDirectionDetector, whose results must then be ignored.
 TEST_F(CalibrationTest, IgnoresWalkDetectorForExactFixes) {
   struct FakeWalkDetector : IWalkDirectionDetector {
     void Start() override {}

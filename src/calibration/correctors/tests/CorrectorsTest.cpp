@@ -12,9 +12,10 @@ struct FoundSurfaces : Component, ISpatialIntersectionDetector {
   std::optional<float> FloorHeight = 0.0f, StreetHeight;
   float FloorRadius = 100;  // radius of the floor around the camera, in metres
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
-    const auto found =
+    const auto foundHeight =
         glm::distance(SkipY(origin), SkipY(MainCamera().Position())) < FloorRadius ? FloorHeight : StreetHeight;
-    return found && *found < origin.y ? std::optional(Vector3(origin.x, *found, origin.z)) : std::nullopt;
+    return foundHeight && *foundHeight < origin.y ? std::optional(Vector3(origin.x, *foundHeight, origin.z))
+                                                  : std::nullopt;
   }
   void StopIntersectionVisualization() override {}
   void StartIntersectionVisualization() override {}
@@ -53,13 +54,13 @@ class CorrectorsTest : public WalkTest {
 };
 
 TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
-  const int radius = Scene->GetPlacemarksLoadingRadius();
+  const int loadingRadius = Scene->GetPlacemarksLoadingRadius();
   for (const auto& [speed, error, isCorrected] :
        std::initializer_list<std::tuple<float, double, bool>>{{0, 0.03, false},
                                                               {0, 0.05, true},
                                                               {WALKING_SPEED, 0.05, false},
                                                               {WALKING_SPEED, 0.12, true},
-                                                              {0, radius + 1, true}}) {
+                                                              {0, loadingRadius + 1, true}}) {
     SCOPED_TRACE(Format("{0} m at {1} m/s", error, speed));
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0, measurementCount = 0;
@@ -73,7 +74,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
     const Vector3 rootPosition = Scene->GetSceneRootPosition();
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
     EXPECT_EQ(correctionCount, isCorrected);
-    if (error > radius) {
+    if (error > loadingRadius) {
       ASSERT_TRUE(reloadLocation);
       EXPECT_LT(GeoCoordinate::Distance(*reloadLocation, ToGeoCoordinate(fix)), 1e-3);
     }
@@ -86,7 +87,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
   }
 }
 
-TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
+TEST_F(CorrectorsTest, ReceiverPositionMovesCameraWithoutTracking) {
   const auto session = SceneObject::Create("Session");
   CameraObject->SetParent(&*session);
   PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
@@ -99,7 +100,7 @@ TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   Rig.RunFrames(2);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
   EXPECT_LT(positionError(), 1e-3);
-  CameraObject->Translate(session->Position());  // tracking works again, and reports the same movement
+  CameraObject->Translate(session->Position());  // tracking works again, and reports the movement by 4 m
   ar.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
   EXPECT_LT(positionError(), 1e-3);
@@ -159,14 +160,14 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
   const struct {
     const char* CaseName;
     double Error, Accuracy;  // of the second fix, in metres
-    float MovedByHand;
-    bool IsEstimated, IsCorrected;
+    float MetresMovedByUser;
+    bool IsAccuracyEstimated, IsCorrected;
   } cases[]{{"poor", 0.9, 0.3, 0, false, false},
             {"contradicts the scene", 1.3, 0.3, 0, false, true},
             {"accurate", 0.3, 0.1, 0, false, true},
             {"scene was moved by the user", 0, 0.3, 0.9f, false, true},
             {"accuracy is estimated", 0.9, 4, 0, true, true}};
-  for (const auto& [caseName, error, accuracy, movedByHand, isEstimated, isCorrected] : cases) {
+  for (const auto& [caseName, error, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrected] : cases) {
     SCOPED_TRACE(caseName);
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0;
@@ -174,20 +175,20 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
       MoveCamera(1.5, 0);
       GnssData fix = FixNorthOfUser(metres);
       fix.MetaInfo.HorizontalAccuracy = accuracy;
-      fix.MetaInfo.IsEstimatedAccuracy = isEstimated;
+      fix.MetaInfo.IsEstimatedAccuracy = isAccuracyEstimated;
       corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
     };
-    correctByFix(1, isEstimated ? 3.5 : 0.02);
+    correctByFix(1, isAccuracyEstimated ? 3.5 : 0.02);
     const GeoCoordinate userLocation = Location->GetUserLocation();
-    Scene->TranslateSceneRoot(RIGHT * movedByHand, true);
+    Scene->TranslateSceneRoot(RIGHT * metresMovedByUser, true);
     const auto correctionSubscription = corrector.PositionCorrected.Subscribe([&] { ++correctionCount; });
-    correctByFix(movedByHand > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : error,
+    correctByFix(metresMovedByUser > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : error,
                  accuracy);
     EXPECT_EQ(correctionCount, isCorrected);
   }
 }
 
-TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
+TEST_F(CorrectorsTest, ReceiverCorrectsEllipsoidalHeights) {
   GnssHeightCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
   int correctionCount = 0;
   const auto correctionSubscription = corrector.HeightCorrected.Subscribe([&] { ++correctionCount; });
@@ -200,7 +201,7 @@ TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
             {0.03, 0.02, false},
             {0.05, 0.02, true},
             {-46, 0.02, true},
-            {1.5, 0.5, false}};  // the last fix is poor
+            {1.5, 0.5, false}};  // a poor fix after accurate ones
   for (const auto& [error, accuracy, isCorrected] : cases) {
     MoveCamera(1.5, 0);
     const double heightBefore = cameraHeight();
@@ -375,7 +376,8 @@ TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPoleIsRemoved) {
   }
 }
 
-// Counts the corrections during six seconds of a walk. The scene is rotated, and tracking drifts.
+// Counts the corrections during six seconds of a walk. The scene is rotated and tracking drifts, so that each corrector
+// has something to correct.
 TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
   struct CorrectionCounts {
     int Position = 0, Direction = 0, Height = 0;
@@ -406,7 +408,7 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
   };
 
   const CorrectionCounts usualCounts = countDuringWalk([](auto&, auto&) {});
-  EXPECT_GE(usualCounts.Position, 3);  // a rotation may have corrected the position, too
+  EXPECT_GE(usualCounts.Position, 3);  // may be fewer than 6, because a rotation may also correct the position
   EXPECT_LE(usualCounts.Position, 6);
   EXPECT_GE(usualCounts.Direction, 1);
   EXPECT_GE(usualCounts.Height, 4);
@@ -467,8 +469,8 @@ TEST_F(CorrectorsTest, UsesEachFixOnce) {
     EXPECT_LT(positionError(), 0.02);
   }
 
-  // While there are no new fixes, for example below a bridge, the last fix is not used again. A pause does not change
-  // this.
+  // While there are no new fixes, for example below a bridge, the last fix is not used again, even after the
+  // corrections were paused.
   const Vector3 scenePosition = Scene->GetSceneRootPosition();
   for (const double seconds : {8, 12}) {
     MoveCamera(seconds, WALKING_SPEED);

@@ -60,7 +60,7 @@ TEST_F(DirectionCorrectorTest, WalkCorrectsSceneHeading) {
 }
 
 // A report is large, because it contains the paths. So there must not be one for each small correction.
-TEST_F(DirectionCorrectorTest, LimitsTelemetryReports) {
+TEST_F(DirectionCorrectorTest, LimitsNumberOfTelemetryReports) {
   const auto countReports = [this](float headingError) {
     WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", headingError, 27);
     const int attemptCount = Rig.LogCount("Direction update is called"),
@@ -73,7 +73,7 @@ TEST_F(DirectionCorrectorTest, LimitsTelemetryReports) {
   EXPECT_EQ(countReports(8), 2);
 }
 
-// From these walks, the heading cannot be computed.
+// The heading cannot be computed from these walks.
 TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
   const std::string siteAndStart = "site 51.5 -0.12 40\nwalk 0 0 0 90\n", receiverLine = "gnss \"Rover\" 0.01 0.2 10\n";
   const std::vector<std::pair<const char*, std::string>> walks{
@@ -88,7 +88,7 @@ TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
   }
 }
 
-// The antenna is moved while a menu pauses the corrections. Earlier fixes must not be used after this.
+// The user moves the antenna while a menu pauses the corrections. Fixes from before the pause must then be ignored.
 TEST_F(DirectionCorrectorTest, RestartsPathWhenAntennaIsMoved) {
   BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
   DirectionCorrector corrector(&*Time, PoseHistory, &*Scene, Antenna);

@@ -63,7 +63,7 @@ class MeasuredGroundTest : public WalkTest {
     Location->SetUserHeight(-groundHeight);  // without terrain, the ground is this far below the scene's root
     GroundHeight = groundHeight;
   }
-  // Calibrates as the application does.
+  // Calibrates with the measured height of the phone if it is plausible, otherwise with a default height.
   void Calibrate() {
     const auto height = Corrector->MeasureHeight();
     const float phoneHeight = height && height->IsPlausible() ? height->AboveGround : DEFAULT_PHONE_HEIGHT;
@@ -79,20 +79,20 @@ class MeasuredGroundTest : public WalkTest {
     HighestGround = std::max(HighestGround, GroundHeight);
     LowestGround = std::min(LowestGround, GroundHeight);
   }
-  // Measures once a second on the way.
-  void WalkTo(const Waypoint& next) {
+  // Walks to the waypoint, and measures the ground once a second.
+  void WalkTo(const Waypoint& nextWaypoint) {
     constexpr float WALKING_SPEED = 0.8f;
     const Waypoint start = LastWaypoint;
-    const float metres = std::hypot(next.East - start.East, next.North - start.North);
+    const float metres = std::hypot(nextWaypoint.East - start.East, nextWaypoint.North - start.North);
     const int measurementCount = std::max(1, static_cast<int>(std::ceil(metres / WALKING_SPEED)));
     for (int i = 1; i <= measurementCount; ++i) {
       const float pathShare = static_cast<float>(i) / static_cast<float>(measurementCount);
-      MeasureAt(
-          {std::lerp(start.East, next.East, pathShare), std::lerp(start.North, next.North, pathShare), next.Height});
+      MeasureAt({std::lerp(start.East, nextWaypoint.East, pathShare),
+                 std::lerp(start.North, nextWaypoint.North, pathShare), nextWaypoint.Height});
     }
   }
   void WalkTo(const std::vector<Waypoint>& path) {
-    for (const Waypoint& next : path) WalkTo(next);
+    for (const Waypoint& nextWaypoint : path) WalkTo(nextWaypoint);
   }
 
   static constexpr float DEFAULT_PHONE_HEIGHT = 1.2f;  // used if the height cannot be measured
@@ -105,7 +105,8 @@ class MeasuredGroundTest : public WalkTest {
 
 constexpr float TOLERANCE = 0.1f;
 
-// Returns steps to the east, each 0.3 m long and up to maxStepHeight high. Behind the last step is a floor.
+// Returns stairs that lead to the east, up or down to this height. Each step is 0.3 m long and up to maxStepHeight
+// high. Behind the last step is a floor.
 std::vector<Block> BuildSteps(float height, float halfWidth, float maxStepHeight = 0.2f) {
   constexpr float STEP_LENGTH = 0.3f, EAST_END = 40;
   const int stepCount = static_cast<int>(std::ceil(std::abs(height) / maxStepHeight));
@@ -139,12 +140,13 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
   }
 }
 
-// On the way to a trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or
-// over it. The street must stay the ground, even if the scene's height is wrong by then, or if tracking finds no dark
-// asphalt before or afterwards.
+// On the way to a trench, the user lets the phone hang. Then the user lifts the phone, beside the trench or above it.
+// The street must stay the ground in each combination of these cases:
+// - Tracking works, fails to relocalise, or has a new origin because the phone was locked.
+// - Tracking finds the whole street, only the part near the start, or no part.
 TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
-  constexpr float MAX_ERROR = 0.31f;  // metres; if it is unknown how high the user holds the phone
+  constexpr float MAX_ERROR = 0.31f;  // metres; the user may hold the phone higher or lower than assumed
   for (const float depth : {0.9f, 1.2f, 2.0f})
     for (const TrackingCase trackingCase : {TrackingWorks, RelocalisationFails, PhoneIsLocked})
       for (const float eastOfEdge : {-1.0f, 0.5f})
@@ -230,7 +232,7 @@ TEST_F(MeasuredGroundTest, LiftingPlatformIsNotTheGround) {
 
 // On wet asphalt, tracking finds no surface, only the floor of a trench. After a walk of ten metres in the trench, its
 // floor counts as the ground.
-TEST_F(MeasuredGroundTest, OtherFloorBecomesGroundAfterTenMetres) {
+TEST_F(MeasuredGroundTest, TrenchFloorBecomesGroundAfterTenMetres) {
   Surroundings->VisibleRange = 4;
   StartOnStreet({{30, -0.5f, 60, 0.5f, -1.2f}});
   WalkTo({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
@@ -269,7 +271,7 @@ TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
     Surroundings->VisibleRange = 3;
     Corrector->Reset();
     if (isCalibrated) Corrector->OnCalibrated();
-    MeasureAt({-4.1f, -3});  // where three surfaces are found
+    MeasureAt({-4.1f, -3});  // tracking finds three surfaces here, which are no majority
     WalkTo({3, 0});
     EXPECT_NEAR(GroundHeight, isCalibrated ? 0 : -1.2f, 0.01f);
     Surroundings->VisibleRange = 100;
