@@ -41,17 +41,19 @@ double UserPositionError(RandomDay& day) {
 
 void DragFinger(RandomDay& day, const Vector2& from, const Vector2& to) {
   using enum TouchPhase;
-  for (const auto& [phase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->AddTouch(0, phase, position);
+  for (const auto& [touchPhase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
+    day.Phone().Touches->AddTouch(0, touchPhase, position);
   day.Wait(0.5);
 }
 
-// Drags the map until the user's true position is in the middle.
-void DragMapToUser(RandomDay& day, const IMapPositionController& converter, const MapTransformer& mapTransformer) {
+// Drags the map until the user's true position is in its centre.
+void DragMapToUser(RandomDay& day, const IMapPositionController& mapPositionController,
+                   const MapTransformer& mapTransformer) {
   const Vector2 mapCentre(mapTransformer.ScalingTransform->Position());
   // Moves the map away first, because it ignores very short drags.
   DragFinger(day, mapCentre, mapCentre + Vector2(60, 0));
-  const Vector2 userOnMap = converter.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.PhonePose().Position));
+  const Vector2 userOnMap =
+      mapPositionController.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.PhonePose().Position));
   DragFinger(day, Vector2(mapTransformer.TranslationTransform->ToWorld(Vector3(userOnMap, 0))), mapCentre);
 }
 
@@ -74,39 +76,39 @@ void AnswerPhoneCall(RandomDay& day) {
 }
 
 struct Calibrations : ::testing::Test {
-  // By default, the phone's own positions are accurate to a metre. At first, no external receiver is used.
+  // Starts the day without an external receiver. By default, the phone's own positions are accurate to a metre.
   explicit Calibrations(const char* locationServiceTraits = "1 0.5 1", double compassErrorDegrees = 0)
       : Day({.LocationServiceTraits = locationServiceTraits,
              .CompassErrorDegrees = compassErrorDegrees,
              .IsCalibrationUnattended = false}) {
     Day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
     Day.ChangeOptions([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
-    Day.Main().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
-    Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
-    Day.Main().TriggerEvent(MainSceneEvent::CloseMapRequested);
+    Day.MainScene().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
+    Day.WaitFor("the map", [&] { return Day.MainScene().CurrentState() == MainSceneState::Map; });
+    Day.MainScene().TriggerEvent(MainSceneEvent::CloseMapRequested);
   }
   RandomDay Day;
 };
 
 // Also checks that cancelling or skipping a calibration shows the scene again, without new requests for records.
 TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
-  const auto sceneAndLetterVisibility = [] {
+  const auto areSceneAndCompassVisible = [] {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, firstCalibration);
-  EXPECT_EQ(sceneAndLetterVisibility(), std::pair(true, true));
+  EXPECT_EQ(areSceneAndCompassVisible(), std::pair(true, true));
   Day.Wait(5);
   const auto requestCountBefore = Day.Server().Requests().size();
   for (const auto cancelCalibration :
        {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    EXPECT_EQ(sceneAndLetterVisibility(), std::pair(false, false));
+    EXPECT_EQ(areSceneAndCompassVisible(), std::pair(false, false));
     (calibration.*cancelCalibration)();
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
-    EXPECT_EQ(sceneAndLetterVisibility(), std::pair(true, true));
+    EXPECT_EQ(areSceneAndCompassVisible(), std::pair(true, true));
     Day.Wait(5);
   }
   EXPECT_LT(UserPositionError(Day), 5);
@@ -124,16 +126,16 @@ TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
   Day.TriggerEvent(MainSceneEvent::CanceledAddingNewCompany, MainSceneState::Calibration);
   Day.Wait(1);
   FindComponent<MobileCalibrationManager>()->CloseButtonClicked();
-  Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
+  Day.WaitFor("the map", [&] { return Day.MainScene().CurrentState() == MainSceneState::Map; });
 }
 
 // The user holds the phone low at the start of the calibration, but higher at its end. The height at the end must be
 // used.
 TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
-  for (const bool areHeightsCorrected : {true, false}) {
-    SCOPED_TRACE(areHeightsCorrected);
+  for (const bool isHeightCorrectionEnabled : {true, false}) {
+    SCOPED_TRACE(isHeightCorrectionEnabled);
     Day.ChangeOptions([&](ApplicationOptionsViewModel& options) {
-      options.IsAutoVerticalDriftAdjustmentEnabled = areHeightsCorrected;
+      options.IsAutoVerticalDriftAdjustmentEnabled = isHeightCorrectionEnabled;
     });
     const TruePose standingPose = Day.PhonePose();
     TruePose pose = standingPose;
@@ -201,16 +203,16 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
   EXPECT_LT(UserPositionError(Day), 5);
   for (const bool isCalibratingDuringDrive : {false, true}) {
     SCOPED_TRACE(isCalibratingDuringDrive);
-    const auto driveOn = [&] {
+    const auto driveToNextSite = [&] {
       Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
       Day.Phone().Walk->SetSkyCovered(true);
       Day.WalkTo(3, isCalibratingDuringDrive ? 27 : 110);
       Day.Phone().Ar->ChangeOrigin();
     };
-    if (!isCalibratingDuringDrive) driveOn();
+    if (!isCalibratingDuringDrive) driveToNextSite();
     Day.Wait(3);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    if (isCalibratingDuringDrive) driveOn();
+    if (isCalibratingDuringDrive) driveToNextSite();
     Day.Wait(3);
     Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
@@ -241,21 +243,21 @@ TEST_F(Calibrations, RecordsAtNextSiteGetUsersPosition) {
   EXPECT_LT(maxPositionError, 5);
 }
 
-// The user has walked with the phone locked, so tracking needs some seconds to work again. Afterwards, records that
-// were created in this time must have the right pose.
+// The user has walked with the phone locked, so tracking needs some seconds to work again. A record that is created in
+// this time must get the right pose as soon as tracking works.
 TEST_F(Calibrations, RecordsAfterUnlockingGetUsersPose) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
   double targetNorth = 30;
   for (const LostPose lostPoseMode : {LostPose::Frozen, LostPose::RotationOnly, LostPose::Estimated})
-    for (const double secondsAwake : {0.5, 2.0}) {
+    for (const double secondsAfterUnlocking : {0.5, 2.0}) {
       Day.WalkTo(3, targetNorth);
       Day.Phone().Ar->LostPoseMode = lostPoseMode;
       Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
       Day.WalkTo(3, targetNorth = 130 - targetNorth);
       Day.SleepPhone(1, true);
-      Day.Wait(secondsAwake);
+      Day.Wait(secondsAfterUnlocking);
       const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
       const double trueHeading = Day.PhonePose().HeadingDegrees;
       double positionError = 0, headingError = 0;
@@ -267,8 +269,8 @@ TEST_F(Calibrations, RecordsAfterUnlockingGetUsersPose) {
       Day.Wait(2);
       Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
       Day.Wait(1);
-      EXPECT_LT(positionError, 2) << int(lostPoseMode) << ", " << secondsAwake;
-      EXPECT_LT(headingError, 5) << int(lostPoseMode) << ", " << secondsAwake;
+      EXPECT_LT(positionError, 2) << int(lostPoseMode) << ", " << secondsAfterUnlocking;
+      EXPECT_LT(headingError, 5) << int(lostPoseMode) << ", " << secondsAfterUnlocking;
     }
 }
 
@@ -331,26 +333,26 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
 
 // The user walks on during the calibration, and tracking jumps.
 TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
-  const auto walkOn = [this](double metres) { Day.WalkTo(3, Day.PhonePose().Position.z + metres); };
+  const auto walkNorth = [this](double metres) { Day.WalkTo(3, Day.PhonePose().Position.z + metres); };
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
   DragMapToUser(Day, *firstCalibration.Controller->Placemarks->MapPositionController,
                 firstCalibration.Controller->RectTransformer());
-  walkOn(4);
+  walkNorth(4);
   firstCalibration.ConfirmPositionButtonClicked();
   Day.Wait(2);
   AlignMapWithStreet(Day, firstCalibration);
   Day.Phone().Ar->JumpBy({1, 0, 1});
   firstCalibration.GoToPositionCalibration();
   Day.Wait(1);
-  walkOn(4);
+  walkNorth(4);
   ConfirmCalibration(Day, firstCalibration);
   EXPECT_EQ(Day.FindSceneError(), "");
   EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
   // The user calibrates again while walking to the next trench, but corrects nothing on the map.
   MobileCalibrationManager& secondCalibration = OpenCalibration(Day);
-  walkOn(10);
+  walkNorth(10);
   ConfirmCalibration(Day, secondCalibration);
   EXPECT_LT(UserPositionError(Day), 0.5);
 
@@ -365,7 +367,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
     if (isRotatingMap) lastCalibration.ConfirmPositionButtonClicked(), Day.Wait(2);
     Day.Phone().Ar->LostPoseMode = LostPose::Estimated;
     Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
-    walkOn(8);
+    walkNorth(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
     ConfirmCalibration(Day, lastCalibration);
@@ -398,8 +400,8 @@ TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
   }
 }
 
-// The user walks away from the receiver with the phone locked, so the application does not notice that at once. The
-// receiver's position must not override the calibration.
+// The user walks away from the receiver with the phone locked, so the application does not notice the distance at once.
+// The receiver's position must not override the calibration.
 TEST_F(Calibrations, CalibrationOverridesDistantReceiver) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
@@ -415,20 +417,20 @@ TEST_F(Calibrations, CalibrationOverridesDistantReceiver) {
   DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
                 calibration.Controller->RectTransformer());
   ConfirmCalibration(Day, calibration);
-  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  const auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
   for (const bool hasPhoneCall : {false, true}) {
     SCOPED_TRACE(hasPhoneCall);
     if (hasPhoneCall) AnswerPhoneCall(Day);
     Day.Wait(15);
-    EXPECT_FALSE(accuracy.HasSceneDrifted());
+    EXPECT_FALSE(accuracyManager.HasSceneDrifted());
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
-    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
-    Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
+    Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the screen", [&] { return Day.MainScene().CurrentState() == MainSceneState::AdjustCalibration; });
     Day.Wait(1);
-    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // the tick, which confirms the scene
+    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // the check mark confirms the scene
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
     EXPECT_LT(UserPositionError(Day), 0.5);
-    EXPECT_FALSE(accuracy.IsSceneUncertain());
+    EXPECT_FALSE(accuracyManager.IsSceneUncertain());
   }
   AnswerPhoneCall(Day);
   MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
@@ -455,7 +457,7 @@ struct CalibrationsWithReceiver : Calibrations {
     Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
   }
-  const PositionAccuracyManager& Accuracy = SingletonOf<PositionAccuracyManager>();
+  const PositionAccuracyManager& AccuracyManager = SingletonOf<PositionAccuracyManager>();
 };
 
 TEST_F(CalibrationsWithReceiver, NewReceiverCorrectsUserPosition) {
@@ -478,9 +480,9 @@ TEST_F(CalibrationsWithReceiver, ReceiverReplacesDraggedPositionAtNextSite) {
   EXPECT_LT(UserPositionError(Day), 0.5);
 }
 
-// The user drags the map, then cancels the calibration or returns to the measured position. The dragged position must
-// not be used.
-TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
+// The user drags the map, then cancels the calibration or taps the button that moves the map back to the measured
+// position. The dragged position must not be used.
+TEST_F(CalibrationsWithReceiver, CancelledCalibrationIgnoresDraggedPosition) {
   UseReceiver();
   ConfirmCalibration(Day, OpenCalibration(Day));
   for (const bool isCalibrationCancelled : {true, false}) {
@@ -514,7 +516,7 @@ TEST_F(CalibrationsWithReceiver, IgnoresFixesFromBeforeFailedRelocalisation) {
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(1);
     ConfirmCalibration(Day, calibration);
-    EXPECT_TRUE(Accuracy.IsPositionUncertain());
+    EXPECT_TRUE(AccuracyManager.IsPositionUncertain());
     Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
   }
@@ -532,11 +534,11 @@ TEST_F(CalibrationsWithReceiver, ManualAdjustmentOverridesDistantReceiver) {
   Day.Wait(3);
   Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(8);
-  EXPECT_TRUE(Accuracy.HasSceneDrifted());
+  EXPECT_TRUE(AccuracyManager.HasSceneDrifted());
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, -20});
   Day.Wait(3);
   EXPECT_LT(UserPositionError(Day), 0.5);
-  EXPECT_FALSE(Accuracy.HasSceneDrifted());
+  EXPECT_FALSE(AccuracyManager.HasSceneDrifted());
 }
 
 // The user has moved the scene to a wrong place by hand, and tracking is lost for a moment. The button "Adjust" must
@@ -554,8 +556,8 @@ TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
   Day.Wait(0.5);
   Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   Day.Wait(3);
-  EXPECT_TRUE(Accuracy.HasSceneDrifted());
-  Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  EXPECT_TRUE(AccuracyManager.HasSceneDrifted());
+  Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   Day.Wait(3);
   EXPECT_LT(UserPositionError(Day), 0.5);
 }
@@ -570,30 +572,30 @@ TEST_F(Calibrations, MapShowsTruePositionDespiteDistantScene) {
   Day.Wait(20);
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.Wait(1);
-  auto& map = *FindComponent<MapManager>();
-  const auto& mapPlacemarks = *map.Object().GetInChildren<MapPlacemarkProvider>();
+  auto& mapManager = *FindComponent<MapManager>();
+  const auto& mapPlacemarks = *mapManager.Object().GetInChildren<MapPlacemarkProvider>();
   const auto mapPositionError = [&] {
     return GeoCoordinate::Distance(mapPlacemarks.MapPositionController->GetCurrentGeoCoordinates(),
                                    Day.Phone().Walk->ToGeo(Day.PhonePose().Position));
   };
   const auto adjustMap = [&](const std::function<void()>& dragMap) {
-    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
-    Day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
+    Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the adjustment", [&] { return mapManager.CurrentState() == MapState::Adjustment; });
     Day.Wait(1);
     EXPECT_LT(mapPositionError(), 5);
     dragMap();
-    map.CloseAdjustCalibrationButtonClicked();
-    Day.WaitFor("its end", [&] { return map.CurrentState() == MapState::Default; });
+    mapManager.CloseAdjustCalibrationButtonClicked();
+    Day.WaitFor("its end", [&] { return mapManager.CurrentState() == MapState::Default; });
   };
   EXPECT_LT(mapPositionError(), 5);
   adjustMap([] {});
-  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  EXPECT_TRUE(accuracy.IsPositionUncertain());
-  map.UserPositionButtonClicked();
+  const auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  EXPECT_TRUE(accuracyManager.IsPositionUncertain());
+  mapManager.UserPositionButtonClicked();
   EXPECT_LT(mapPositionError(), 5);
 
   adjustMap([&] { DragMapToUser(Day, *mapPlacemarks.MapPositionController, *mapPlacemarks.RectTransformer); });
-  EXPECT_FALSE(accuracy.IsSceneUncertain());
+  EXPECT_FALSE(accuracyManager.IsSceneUncertain());
   Day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
   Day.Wait(1);

@@ -29,13 +29,13 @@ namespace {
 struct FakeVideoRecorder : IVideoRecorder {
   std::string Content;
   bool IsRecordingLost = false;  // writes no file, as if the application had ended before
-  std::filesystem::path File;
-  void Start(const std::filesystem::path& file, const VideoFormat&) override { File = file; }
+  std::filesystem::path VideoFile;
+  void Start(const std::filesystem::path& file, const VideoFormat&) override { VideoFile = file; }
   void AddFrame(const FrameView&, double) override {}
   void AddSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
     if (IsRecordingLost) return;
-    ReplaceFile(File, Content);
+    ReplaceFile(VideoFile, Content);
     PostToMainThread([onDone = std::move(onDone)] { onDone(""); });
   }
 };
@@ -49,11 +49,11 @@ class CaptureDayTest : public CaptureRig {
     _objects.clear();
     _sentTexts.clear();
     _recordedContents.clear();
-    _objectCountBefore = SuccessfulPostCount("/placemarks?", "");
-    _requestCountBefore = Server.Requests().size();
+    _earlierObjectCount = SuccessfulPostCount("/placemarks?", "");
+    _earlierRequestCount = Server.Requests().size();
     Rig.reset();
-    std::filesystem::remove_all(Folder.Path);
-    std::filesystem::create_directory(Folder.Path);
+    std::filesystem::remove_all(PhoneFolder.Path);
+    std::filesystem::create_directory(PhoneFolder.Path);
     RestartWithRecorder(SignInLink("demo"));
     for (int i = 0; i < 10 && !HasFailure(); ++i) DoRandomTask();
     if (HasFailure()) return;
@@ -65,9 +65,9 @@ class CaptureDayTest : public CaptureRig {
   }
 
  private:
-  struct Object {
+  struct SentObject {
     std::vector<std::string> SentSerials;  // the newest is the last
-    bool IsNewestSerialSaved = true;       // false: the outcome is unknown
+    bool IsNewestSerialSaved = true;       // false: the server may have an older one instead
     bool IsDeleted = false;
     std::string Id;  // on the server; empty if it is unknown, or if the object was deleted
   };
@@ -89,13 +89,13 @@ class CaptureDayTest : public CaptureRig {
     }));
   }
 
-  // Sends a form until it closes, at most 12 times. If the outcome is unknown, also stops when isRecordFound() is true,
+  // Sends a form until it closes, at most 12 times. Also stops if isRecordFound() is true after an unknown outcome,
   // because the user sees that the record was saved.
   void SendUntilSaved(const std::string& path, const std::function<void()>& send,
                       const std::function<bool()>& isFormOpen, const std::function<bool()>& isFormClosed,
                       const std::function<bool()>& isRecordFound) {
-    for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
-      tries < 6 ? InjectRandomFault(path) : ClearServerFaults();
+    for (int attempt = 0; attempt < 12 && !HasFailure(); ++attempt) {
+      attempt < 6 ? InjectRandomFault(path) : ClearServerFaults();
       ClearShownToasts();
       send();
       Rig->RunFrames(2, FRAME_SECONDS);
@@ -156,7 +156,7 @@ class CaptureDayTest : public CaptureRig {
   }
   void SendObject() {
     const std::set<std::string> idsBefore = CreatedObjectIds();
-    Object object;
+    SentObject object;
     const auto enterSerialAndSend = [&] {
       if (object.SentSerials.empty() || Random.TossCoin()) object.SentSerials.push_back(NewUniqueText());
       EnterSerial(*FindCreationMenu()->ObjectForm, object.SentSerials.back());
@@ -165,14 +165,14 @@ class CaptureDayTest : public CaptureRig {
     SendUntilSaved(
         "/placemarks?", enterSerialAndSend,
         [] { return FindCreationMenu() && FindCreationMenu()->ObjectForm->Object().IsActive(); },
-        [&] { return Main->CurrentState() == State::Scene; },
+        [&] { return MainScene->CurrentState() == State::Scene; },
         [&] { return CreatedObjectIds().size() > idsBefore.size(); });
     // Sometimes, the user does not notice that the object was saved, and sends the form again.
     if (FindCreationMenu() && CreatedObjectIds().size() > idsBefore.size() && Random.TossCoin()) {
       PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
-      ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
+      ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene; }));
     }
-    object.IsNewestSerialSaved = Main->CurrentState() == State::Scene;
+    object.IsNewestSerialSaved = MainScene->CurrentState() == State::Scene;
     for (const std::string& id : CreatedObjectIds())
       if (!idsBefore.contains(id)) object.Id = id;
     _objects.push_back(object);
@@ -180,7 +180,7 @@ class CaptureDayTest : public CaptureRig {
   }
   std::vector<TemplatePtr> LoadTemplates() {
     const auto loadingTask = AsTask(SingletonOf<TemplatesCacheProvider>().GetTemplatesForCompany("acme", "north"));
-    RunCoroutine(loadingTask, *Main);
+    RunCoroutine(loadingTask, *MainScene);
     EXPECT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
     return loadingTask.Result();
   }
@@ -195,7 +195,7 @@ class CaptureDayTest : public CaptureRig {
     const auto isFormOpen = [] {
       return FindInfoCard()->CurrentState() == MobileInfocardController::State::Adjustment;
     };
-    for (int tries = 0; tries < 4 && !isFormOpen(); ++tries) {  // one try may time out on a busy machine
+    for (int attempt = 0; attempt < 4 && !isFormOpen(); ++attempt) {  // an attempt may time out on a busy machine
       FindInfoCard()->Preview->EditButton->Click();
       WaitUntil(isFormOpen, 70);
     }
@@ -203,7 +203,7 @@ class CaptureDayTest : public CaptureRig {
   }
 
   void EditOrDeleteObject() {
-    const auto object = std::ranges::find_if(_objects, [](const Object& candidate) {
+    const auto object = std::ranges::find_if(_objects, [](const SentObject& candidate) {
       return !candidate.Id.empty() && CreatedObjectIds().contains(candidate.Id);
     });
     if (object == _objects.end()) return;
@@ -216,7 +216,7 @@ class CaptureDayTest : public CaptureRig {
     OpenEditForm();
     bool isFirstTry = true;
     const auto sendNewSerial = [&] {
-      if (!std::exchange(isFirstTry, false) && Random.TossCoin()) {  // closes and reopens the form before this try
+      if (!std::exchange(isFirstTry, false) && Random.TossCoin()) {  // closes and reopens the form before this attempt
         PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->ObjectForm);
         Wait(RandomBelow(5));
         if (!FindInfoCard()) return;
@@ -234,7 +234,7 @@ class CaptureDayTest : public CaptureRig {
     Wait(1);
   }
 
-  void DeleteObject(Object& object) {
+  void DeleteObject(SentObject& object) {
     SendUntilSaved(
         "/deletions", [] { FindInfoCard()->DeletePlacemark(); },
         [] { return FindInfoCard() && FindInfoCard()->Preview->Object().IsActive(); }, [] { return !FindInfoCard(); },
@@ -249,11 +249,11 @@ class CaptureDayTest : public CaptureRig {
   std::vector<std::string> LoadSavedSerials() {
     std::vector<std::string> serials;
     const CompaniesApiClient client(Server.Url(), SessionProperties());
-    for (int objectNumber = _objectCountBefore + 1; objectNumber <= SuccessfulPostCount("/placemarks?", "");
+    for (int objectNumber = _earlierObjectCount + 1; objectNumber <= SuccessfulPostCount("/placemarks?", "");
          ++objectNumber) {
       const auto loadingTask =
           AsTask(client.GetPlacemark("acme", "north", "water", Format("water-new-{0}", objectNumber)));
-      RunCoroutine(loadingTask, *Main);
+      RunCoroutine(loadingTask, *MainScene);
       EXPECT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
       if (loadingTask.IsFaulted()) continue;  // the object was deleted
       serials.push_back(FindIn(loadingTask.Result()->DynamicProperties, "Serial")->value_or(""));
@@ -262,7 +262,7 @@ class CaptureDayTest : public CaptureRig {
   }
   void CheckObjects() {
     const std::vector<std::string> savedSerials = LoadSavedSerials();
-    for (const Object& object : _objects) {
+    for (const SentObject& object : _objects) {
       std::vector<std::string> foundSerials;
       for (const std::string& serial : savedSerials)
         if (std::ranges::count(object.SentSerials, serial) > 0) foundSerials.push_back(serial);
@@ -282,7 +282,7 @@ class CaptureDayTest : public CaptureRig {
                                                  siteOrigin.Longitude, siteOrigin.Altitude);
     return {position.East, position.North};
   }
-  // Requests the record from the server. Returns no vertices if it is not a line.
+  // Returns the vertices that the server has for this pipe or other line. Returns none if the placemark is not a line.
   Vertices LoadSavedVertices(const PlacemarkBaseDataViewModel& placemark) {
     const auto reply =
         Server.SendColleagueRequest("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
@@ -306,13 +306,13 @@ class CaptureDayTest : public CaptureRig {
   bool IsNearUser(const Vector2& position) const { return glm::distance(position, TrueUserPosition()) < 18; }
   // Returns a random pipe or other line that has a vertex near the user, or null.
   PlacemarkRefPtr RandomPipeNearUser() {
-    std::vector<PlacemarkRefPtr> lines = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
-    std::erase_if(lines,
+    std::vector<PlacemarkRefPtr> linePlacemarks = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+    std::erase_if(linePlacemarks,
                   [](const auto& placemark) { return placemark->PlacemarkViewModel->ObjectType != ObjectType::Line; });
-    for (int tries = 0; tries < 50 && !lines.empty(); ++tries) {
-      const PlacemarkRefPtr& line = Random.OneOf(lines);
-      for (const Vector2& vertex : LoadSavedVertices(*line->PlacemarkViewModel))
-        if (IsNearUser(vertex)) return line;
+    for (int attempt = 0; attempt < 50 && !linePlacemarks.empty(); ++attempt) {
+      const PlacemarkRefPtr& linePlacemark = Random.OneOf(linePlacemarks);
+      for (const Vector2& vertex : LoadSavedVertices(*linePlacemark->PlacemarkViewModel))
+        if (IsNearUser(vertex)) return linePlacemark;
     }
     return nullptr;
   }
@@ -321,11 +321,12 @@ class CaptureDayTest : public CaptureRig {
   static float AddedLength(const Vertices& pipe, std::size_t index, const Vector2& vertex) {
     if (index == 0) return glm::distance(vertex, pipe.front());
     if (index == pipe.size()) return glm::distance(vertex, pipe.back());
-    const Vector2 &before = pipe[index - 1], &after = pipe[index];
-    return glm::distance(before, vertex) + glm::distance(vertex, after) - glm::distance(before, after);
+    const Vector2 &previousVertex = pipe[index - 1], &nextVertex = pipe[index];
+    return glm::distance(previousVertex, vertex) + glm::distance(vertex, nextVertex) -
+           glm::distance(previousVertex, nextVertex);
   }
-  // True if a new vertex at this index makes the pipe clearly shorter than at any other index. The application then
-  // inserts the vertex here.
+  // True if the application certainly inserts a new vertex at this index, because the vertex would make the pipe
+  // clearly longer at any other index.
   static bool IsBestInsertionIndex(const Vertices& pipe, std::size_t index, const Vector2& vertex) {
     constexpr float MIN_LENGTH_DIFFERENCE = 1;  // metres
     for (std::size_t otherIndex = 0; otherIndex <= pipe.size(); ++otherIndex)
@@ -336,9 +337,9 @@ class CaptureDayTest : public CaptureRig {
   }
   // True if the position is far from all vertices. Ignores the vertex with this index.
   static bool IsFarFromOtherVertices(const Vertices& pipe, std::size_t index, const Vector2& position) {
-    constexpr float MIN_DISTANCE = 5;  // metres
+    constexpr float MIN_VERTEX_DISTANCE = 5;  // metres
     for (std::size_t otherIndex = 0; otherIndex < pipe.size(); ++otherIndex)
-      if (otherIndex != index && glm::distance(pipe[otherIndex], position) < MIN_DISTANCE) return false;
+      if (otherIndex != index && glm::distance(pipe[otherIndex], position) < MIN_VERTEX_DISTANCE) return false;
     return true;
   }
   Vector2 RandomOffset(double minMetres, double maxMetres) {
@@ -381,8 +382,8 @@ class CaptureDayTest : public CaptureRig {
     Phone->Walk->PlacePhone(pose);
     Rig->RunFrames(3, FRAME_SECONDS);
     const Vector2 pixel(Camera::Main()->WorldToScreen(VertexMarkerContainer().Children().at(index)->Position()));
-    for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) {
-      Phone->Touches->AddTouch(0, phase, pixel);
+    for (const TouchPhase touchPhase : {TouchPhase::Began, TouchPhase::Ended}) {
+      Phone->Touches->AddTouch(0, touchPhase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -399,8 +400,8 @@ class CaptureDayTest : public CaptureRig {
     PressAndConfirm(*objectForm.VertexButtons[static_cast<std::size_t>(edit)], objectForm);
     return VertexMarkerPositions() != positionsBefore;
   }
-  // Walks to this position, then moves or deletes the vertex. Taps the vertex before the walk if isVertexTappedFirst is
-  // true, and after it if the button has changed nothing.
+  // Walks to this position, then presses the button that moves or deletes the vertex. If that changes nothing, taps the
+  // vertex and presses the button again. isVertexTappedFirst: also taps the vertex before the walk.
   void EditVertex(VertexEdit edit, std::size_t index, const Vector2& userPosition, bool isVertexTappedFirst) {
     if (isVertexTappedFirst) TapVertex(index);
     WalkTo(userPosition);
@@ -408,7 +409,8 @@ class CaptureDayTest : public CaptureRig {
     TapVertex(index);
     EXPECT_TRUE(PressVertexButton(edit)) << "after a tap on the vertex";
   }
-  // Moves the pointer to the user by the receiver's button, or lets it follow the camera for up to 2 s.
+  // Taps the receiver's button, which moves the placement pointer to the user. Or taps the aim button, so that the
+  // placement pointer follows the camera for up to 2 s.
   void MovePointer() {
     const auto& objectForm = *FindInfoCard()->ObjectForm;
     if (Random.TossCoin()) return objectForm.GnssButton->Click();
@@ -423,45 +425,46 @@ class CaptureDayTest : public CaptureRig {
   // last is still selected.
   std::string EditRandomVertex(Vertices& expectedVertices, bool isNewVertexSelected) {
     const int vertexCount = static_cast<int>(expectedVertices.size());
-    const auto nextEdit =
+    const auto vertexEdit =
         Random.OneOf<VertexEdit>({VertexEdit::Add, VertexEdit::Add, VertexEdit::Move, VertexEdit::Delete});
-    const auto index =
-        static_cast<std::size_t>(RandomBelow(nextEdit == VertexEdit::Add ? vertexCount + 1 : vertexCount));
-    const auto vertex = expectedVertices.begin() + static_cast<std::ptrdiff_t>(index);
-    if (nextEdit == VertexEdit::Add) {
-      const bool isAtPipeEnd = index == 0 || vertex == expectedVertices.end();
+    const auto vertexIndex =
+        static_cast<std::size_t>(RandomBelow(vertexEdit == VertexEdit::Add ? vertexCount + 1 : vertexCount));
+    const auto vertex = expectedVertices.begin() + static_cast<std::ptrdiff_t>(vertexIndex);
+    if (vertexEdit == VertexEdit::Add) {
+      const bool isAtPipeEnd = vertexIndex == 0 || vertex == expectedVertices.end();
       const Vector2 position =
-          isAtPipeEnd ? (index == 0 ? expectedVertices.front() : expectedVertices.back()) + RandomOffset(5, 8)
+          isAtPipeEnd ? (vertexIndex == 0 ? expectedVertices.front() : expectedVertices.back()) + RandomOffset(5, 8)
                       : glm::mix(*(vertex - 1), *vertex, static_cast<float>(Random.Between(0, 1))) + RandomOffset(0, 3);
       if (!IsNearUser(position) || !IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), position))
         return "";
       if (glm::distance(position, TrueUserPosition()) > 2 && RandomBelow(3) == 0) MovePointer();
       WalkTo(position);
-      if (!IsBestInsertionIndex(expectedVertices, index, ComputedUserPosition())) return "";
-      PressVertexButton(nextEdit);
+      if (!IsBestInsertionIndex(expectedVertices, vertexIndex, ComputedUserPosition())) return "";
+      PressVertexButton(vertexEdit);
       expectedVertices.insert(vertex, ComputedUserPosition());
-      return Format("added {0}", index);
+      return Format("added {0}", vertexIndex);
     }
-    const bool isVertexTappedFirst = (isNewVertexSelected && nextEdit == VertexEdit::Move) || Random.TossCoin();
-    const Vector2 position = *vertex + (nextEdit == VertexEdit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
-    if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expectedVertices, index, position)) return "";
-    if (nextEdit == VertexEdit::Delete && vertexCount < 3) return "";
-    EditVertex(nextEdit, index, position, isVertexTappedFirst);
-    if (nextEdit == VertexEdit::Move)
+    const bool isVertexTappedFirst = (isNewVertexSelected && vertexEdit == VertexEdit::Move) || Random.TossCoin();
+    const Vector2 position = *vertex + (vertexEdit == VertexEdit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
+    if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expectedVertices, vertexIndex, position)) return "";
+    if (vertexEdit == VertexEdit::Delete && vertexCount < 3) return "";
+    EditVertex(vertexEdit, vertexIndex, position, isVertexTappedFirst);
+    if (vertexEdit == VertexEdit::Move)
       *vertex = ComputedUserPosition();
     else
       expectedVertices.erase(vertex);
-    return Format("{0} {1}, {2}", nextEdit == VertexEdit::Move ? "moved" : "deleted", index,
+    return Format("{0} {1}, {2}", vertexEdit == VertexEdit::Move ? "moved" : "deleted", vertexIndex,
                   isVertexTappedFirst ? "tapped" : "not tapped");
   }
 
   void ExpectSavedVertices(const PlacemarkBaseDataViewModel& pipe, const Vertices& expectedVertices,
                            const std::string& editLog) {
-    constexpr float TOLERANCE = 0.1f;  // metres
+    constexpr float MAX_POSITION_ERROR = 0.1f;  // metres
     const Vertices savedVertices = LoadSavedVertices(pipe);
     ASSERT_EQ(savedVertices.size(), expectedVertices.size()) << editLog;
     for (std::size_t i = 0; i < expectedVertices.size(); ++i)
-      EXPECT_LT(glm::distance(savedVertices[i], expectedVertices[i]), TOLERANCE) << editLog << ": vertex " << i;
+      EXPECT_LT(glm::distance(savedVertices[i], expectedVertices[i]), MAX_POSITION_ERROR)
+          << editLog << ": vertex " << i;
   }
 
   void EditPipe() {
@@ -472,13 +475,13 @@ class CaptureDayTest : public CaptureRig {
     OpenInfoCard(placemark);
     OpenEditForm();
     Vertices expectedVertices = LoadSavedVertices(*pipe);
-    std::string editLog = pipe->Title, lastEditText;
-    for (int remainingEdits = 1 + RandomBelow(3); remainingEdits > 0 && !HasFailure();) {
-      const std::string editText = EditRandomVertex(expectedVertices, lastEditText.starts_with("added"));
-      if (editText.empty()) continue;
-      lastEditText = editText;
-      editLog += "; " + editText;
-      --remainingEdits;
+    std::string editLog = pipe->Title, lastEditDescription;
+    for (int remainingEditCount = 1 + RandomBelow(3); remainingEditCount > 0 && !HasFailure();) {
+      const std::string editDescription = EditRandomVertex(expectedVertices, lastEditDescription.starts_with("added"));
+      if (editDescription.empty()) continue;
+      lastEditDescription = editDescription;
+      editLog += "; " + editDescription;
+      --remainingEditCount;
     }
     SendUntilSaved(
         "/position", [] { PressDoneAndConfirm(*FindInfoCard()->ObjectForm); },
@@ -491,16 +494,16 @@ class CaptureDayTest : public CaptureRig {
 
   // ---- new pipes ----
 
-  // True if the application certainly appends a new vertex at this position to the pipe.
+  // True if the application certainly adds a new vertex in this position at the end of the pipe.
   static bool WouldBeLastVertex(const Vertices& pipe, const Vector2& position) {
     return pipe.size() < 2 || IsBestInsertionIndex(pipe, pipe.size(), position);
   }
   // Points the camera at the target on the ground, without walking.
   void AimAt(const Vector2& target) {
     TruePose pose = Phone->Walk->CurrentPose();
-    const Vector2 offset = target - TrueUserPosition();
-    pose.HeadingDegrees = glm::degrees(std::atan2(offset.x, offset.y));
-    pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(offset)));
+    const Vector2 vectorToTarget = target - TrueUserPosition();
+    pose.HeadingDegrees = glm::degrees(std::atan2(vectorToTarget.x, vectorToTarget.y));
+    pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(vectorToTarget)));
     Phone->Walk->PlacePhone(pose);
     Wait(2);
   }
@@ -515,7 +518,7 @@ class CaptureDayTest : public CaptureRig {
     WalkTo(position);
     EXPECT_TRUE(PressVertexButton(VertexEdit::Add)) << correctionMethod;
   }
-  // Adds the next vertex of a new pipe. Returns the position that must be saved for it.
+  // Adds the next vertex of a new pipe. Returns the position that must be saved for this vertex.
   Vector2 AddVertex(const Vertices& pipe, const Vector2& position, std::string& editLog) {
     const int inputMethod = RandomBelow(6);
     if (inputMethod == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
@@ -528,7 +531,7 @@ class CaptureDayTest : public CaptureRig {
       ObjectForm().AimButton->OnClickButtons();
       const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointerPosition);
       const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
-      // The scene may have a small position error. The pointer has the same error, because it is placed in the scene.
+      // The placement pointer has the position error of the scene, because the pointer is placed in the scene.
       const Vector2 aimedPosition = ComputedUserPosition() + position - TrueUserPosition();
       EXPECT_LT(glm::distance(addedVertex, aimedPosition), 0.5f) << editLog;
       return addedVertex;
@@ -550,7 +553,7 @@ class CaptureDayTest : public CaptureRig {
     Vertices expectedVertices;
     std::string editLog = "a new pipe";
     const std::size_t vertexCount = 2 + static_cast<std::size_t>(RandomBelow(4));
-    for (int tries = 0; tries < 200 && expectedVertices.size() < vertexCount && !HasFailure(); ++tries) {
+    for (int attempt = 0; attempt < 200 && expectedVertices.size() < vertexCount && !HasFailure(); ++attempt) {
       const Vector2 position =
           (expectedVertices.empty() ? startPosition : expectedVertices.back()) + RandomOffset(4, 8);
       if (!IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), position) ||
@@ -558,12 +561,12 @@ class CaptureDayTest : public CaptureRig {
         continue;
       expectedVertices.push_back(AddVertex(expectedVertices, position, editLog));
       if (expectedVertices.size() < 3 || RandomBelow(3) > 0) continue;
-      const auto movedIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expectedVertices.size())));
-      const Vector2 newPosition = expectedVertices[movedIndex] + RandomOffset(0.5, 2);
-      if (!IsFarFromOtherVertices(expectedVertices, movedIndex, newPosition)) continue;
-      EditVertex(VertexEdit::Move, movedIndex, newPosition, Random.TossCoin());
-      expectedVertices[movedIndex] = ComputedUserPosition();
-      editLog += Format("; moved {0}", static_cast<int>(movedIndex));
+      const auto movedVertexIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expectedVertices.size())));
+      const Vector2 newPosition = expectedVertices[movedVertexIndex] + RandomOffset(0.5, 2);
+      if (!IsFarFromOtherVertices(expectedVertices, movedVertexIndex, newPosition)) continue;
+      EditVertex(VertexEdit::Move, movedVertexIndex, newPosition, Random.TossCoin());
+      expectedVertices[movedVertexIndex] = ComputedUserPosition();
+      editLog += Format("; moved {0}", static_cast<int>(movedVertexIndex));
     }
     SendObject();
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
@@ -577,61 +580,61 @@ class CaptureDayTest : public CaptureRig {
   // ---- tags and notes ----
 
   void CreateTag() {
-    Main->TriggerEvent(Event::TagCreationRequested);
-    const auto tagScreen = [] { return FindComponent<TagCreationController>(); };
-    ASSERT_TRUE(WaitUntil([&] { return tagScreen() != nullptr; }));
+    MainScene->TriggerEvent(Event::TagCreationRequested);
+    const auto findTagScreen = [] { return FindComponent<TagCreationController>(); };
+    ASSERT_TRUE(WaitUntil([&] { return findTagScreen() != nullptr; }));
     Wait(1);
-    tagScreen()->PositionTranslationScreen->NextButton->Click();
+    findTagScreen()->PositionTranslationScreen->NextButton->Click();
     const auto isTextFormOpen = [&] {
-      return tagScreen() && tagScreen()->CurrentState() == TagCreationState::ContentEditing;
+      return findTagScreen() && findTagScreen()->CurrentState() == TagCreationState::ContentEditing;
     };
     ASSERT_TRUE(WaitUntil(isTextFormOpen));
     const std::string text = NewUniqueText();
-    tagScreen()->Content->TextNoteInputField->SetText(text);
+    findTagScreen()->Content->TextNoteInputField->SetText(text);
     SendUntilSaved(
-        "/teams/north/tags", [&] { tagScreen()->Content->SubmitButton->Click(); }, isTextFormOpen,
-        [&] { return !tagScreen(); },
+        "/teams/north/tags", [&] { findTagScreen()->Content->SubmitButton->Click(); }, isTextFormOpen,
+        [&] { return !findTagScreen(); },
         [&] {
           return std::ranges::any_of(FindComponents<TagPreviewController>(), [&](auto* preview) {
             return preview->TagModel && preview->TagModel->Comment == text;
           });
         });
     _sentTexts.emplace_back(text, "/teams/north/tags");
-    if (!tagScreen()) return;
-    Main->TriggerEvent(Event::CloseTagCreationRequested);
-    ASSERT_TRUE(WaitUntil([&] { return !tagScreen(); }));
+    if (!findTagScreen()) return;
+    MainScene->TriggerEvent(Event::CloseTagCreationRequested);
+    ASSERT_TRUE(WaitUntil([&] { return !findTagScreen(); }));
   }
 
   void CreateNote() {
     TriggerEventAndWait(Event::ReportRequested, State::Reporting);
-    const auto noteScreen = [] { return FindComponent<ReportCreationController>(); };
+    const auto findNoteScreen = [] { return FindComponent<ReportCreationController>(); };
     const auto isInState = [&](ReportState state) {
-      return [=] { return noteScreen() && noteScreen()->State() == state; };
+      return [=] { return findNoteScreen() && findNoteScreen()->State() == state; };
     };
-    const auto isCameraOpen = [&] { return noteScreen() && noteScreen()->CapturingScreen->IsActive(); };
+    const auto isCameraOpen = [&] { return findNoteScreen() && findNoteScreen()->CapturingScreen->IsActive(); };
     ASSERT_TRUE(WaitUntil(isCameraOpen));
-    noteScreen()->MakePhotoButtonPressed();
+    findNoteScreen()->MakePhotoButtonPressed();
     ASSERT_TRUE(WaitUntil(isInState(ReportState::ReportEditing)));
     if (Random.TossCoin()) {  // starts to take another photo and cancels that, so the first photo stays
-      noteScreen()->RetakePhotoRequested();
+      findNoteScreen()->RetakePhotoRequested();
       ASSERT_TRUE(WaitUntil(isCameraOpen));
-      noteScreen()->CancelButtonPressed();
+      findNoteScreen()->CancelButtonPressed();
       ASSERT_TRUE(WaitUntil(isInState(ReportState::ReportEditing)));
     }
     const std::string text = NewUniqueText();
-    noteScreen()->CommentScreen->TextNoteInputField->SetText(text);
+    findNoteScreen()->CommentScreen->TextNoteInputField->SetText(text);
     if (RandomBelow(4) == 0) {  // a phone call interrupts the user
       Engine::Current().NotifyPause(true);
       Wait(60);
       Engine::Current().NotifyPause(false);
     }
     SendUntilSaved(
-        "/api/reports", [&] { noteScreen()->SubmitButtonPressed(); }, isInState(ReportState::ReportEditing),
-        [&] { return Main->CurrentState() == State::Scene; },
+        "/api/reports", [&] { findNoteScreen()->SubmitButtonPressed(); }, isInState(ReportState::ReportEditing),
+        [&] { return MainScene->CurrentState() == State::Scene; },
         // After an unknown outcome, the user asks the office if the note was saved.
         [&] { return SuccessfulPostCount("/api/reports", text) > 0; });
     _sentTexts.emplace_back(text, "/api/reports");
-    if (Main->CurrentState() == State::Reporting) TriggerEventAndWait(Event::ExitReport, State::Scene);
+    if (MainScene->CurrentState() == State::Reporting) TriggerEventAndWait(Event::ExitReport, State::Scene);
   }
 
   // ---- videos ----
@@ -640,15 +643,15 @@ class CaptureDayTest : public CaptureRig {
 
   void RecordVideo() {
     TriggerEventAndWait(Event::RealityCaptureRequested, State::RealityCapture);
-    const auto captureMenu = [] { return FindComponent<RealityCaptureMenuController>(); };
+    const auto findCaptureMenu = [] { return FindComponent<RealityCaptureMenuController>(); };
     const auto isInState = [&](RealityCaptureState state) {
-      return [=] { return captureMenu() && captureMenu()->State() == state; };
+      return [=] { return findCaptureMenu() && findCaptureMenu()->State() == state; };
     };
     ASSERT_TRUE(WaitUntil(isInState(RealityCaptureState::StartScreen)));
     Wait(0.5);
     _recorder->Content = NewUniqueText();
     _recorder->IsRecordingLost = false;
-    captureMenu()->StartVideoRecord();
+    findCaptureMenu()->StartVideoRecord();
     ASSERT_TRUE(WaitUntil(isInState(RealityCaptureState::RecordVideo)));
     Wait(0.5);
     const int recordingEndKind = RandomBelow(5);
@@ -664,26 +667,26 @@ class CaptureDayTest : public CaptureRig {
     }
     _recordedContents.push_back(_recorder->Content);
     // Simulates a full disk: the history cannot be saved, because a folder has the name of its temporary file.
-    const std::filesystem::path temporaryHistoryFile = Folder.Path / "videos_history.json.new";
+    const std::filesystem::path temporaryHistoryFile = PhoneFolder.Path / "videos_history.json.new";
     if (recordingEndKind == 2) {
       std::filesystem::create_directory(temporaryHistoryFile);
       ReplaceFile(temporaryHistoryFile / "x", "x");
     }
-    captureMenu()->StopVideoRecord();
+    findCaptureMenu()->StopVideoRecord();
     Wait(RandomBelow(20));
     if (recordingEndKind == 2) {  // the disk has space again
       std::filesystem::remove_all(temporaryHistoryFile);
       Wait(6);
     }
     if (Random.TossCoin()) return RestartWithRecorder();
-    captureMenu()->CloseMenu();
-    ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
+    findCaptureMenu()->CloseMenu();
+    ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene; }));
   }
 
   static void StartAllUploads() {
-    for (const CapturePtr& capture : UploadHistory().GetHistory())
-      if (!capture->MayBeStored && capture->UploadingState != UploadingState::Queued)
-        UploadHistory().StartVideoUploading(capture);
+    for (const CapturePtr& video : UploadHistory().GetHistory())
+      if (!video->MayBeStored && video->UploadingState != UploadingState::Queued)
+        UploadHistory().StartVideoUploading(video);
   }
   void UploadVideos() {
     InjectRandomFault(Random.TossCoin() ? "/api/media/Quorv" : "reality-captures");
@@ -694,7 +697,7 @@ class CaptureDayTest : public CaptureRig {
     if (interruptionKind == 1) {
       Phone->Links->LinkReceived.Invoke(SignInLink("demo"));
       Wait(10);
-      ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene && IsSceneLoaded(); }));
+      ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene && IsSceneLoaded(); }));
     }
     Wait(RandomBelow(60));
   }
@@ -707,7 +710,7 @@ class CaptureDayTest : public CaptureRig {
     Wait(Random.Between(0, 1));
     const auto isTeamActive = [&](const char* team) {
       return [this, team] {
-        return ExecutionContext::Instance().ActiveCompany()->TeamSlug == team && Main->Allows(Activity::Leaving);
+        return ExecutionContext::Instance().ActiveCompany()->TeamSlug == team && MainScene->Allows(Activity::Leaving);
       };
     };
     if (Random.TossCoin()) TriggerEventAndWait(Event::SignOutRequested, State::Authentication);
@@ -718,12 +721,12 @@ class CaptureDayTest : public CaptureRig {
     ASSERT_TRUE(WaitUntil(isTeamActive("north")));
     EXPECT_TRUE(WaitUntil([] {
       return std::ranges::all_of(UploadHistory().GetHistory(),
-                                 [](const CapturePtr& capture) { return capture->MayBeStored; });
+                                 [](const CapturePtr& video) { return video->MayBeStored; });
     }));
     RestartWithRecorder();
   }
 
-  bool IsVideoRegistered(const std::string& fileName) const {
+  bool IsVideoOnServer(const std::string& fileName) const {
     return SuccessfulPostCount("reality-captures", fileName) > 0;
   }
 
@@ -731,11 +734,11 @@ class CaptureDayTest : public CaptureRig {
   // the office, and removes the video from the phone if it was saved.
   void UploadRemainingVideos() {
     for (int i = 0; i < 5 && UploadHistory().RealityCapturesCount() > 0; ++i) {
-      for (const CapturePtr& capture : UploadHistory().GetHistory()) {
-        if (capture->UploadingState == UploadingState::Queued || capture->UploadingState == UploadingState::InProgress)
+      for (const CapturePtr& video : UploadHistory().GetHistory()) {
+        if (video->UploadingState == UploadingState::Queued || video->UploadingState == UploadingState::InProgress)
           continue;
-        const bool isVideoSaved = capture->MayBeStored && IsVideoRegistered(capture->FileName());
-        isVideoSaved ? UploadHistory().RemoveVideoFromHistory(capture) : UploadHistory().StartVideoUploading(capture);
+        const bool isVideoSaved = video->MayBeStored && IsVideoOnServer(video->FileName());
+        isVideoSaved ? UploadHistory().RemoveVideoFromHistory(video) : UploadHistory().StartVideoUploading(video);
       }
       WaitUntil([] { return UploadHistory().RealityCapturesCount() == 0; }, 60);
     }
@@ -749,7 +752,7 @@ class CaptureDayTest : public CaptureRig {
   }
   void CheckVideos() {
     std::vector<std::string> uploadedContents;
-    for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestCountBefore)) {
+    for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_earlierRequestCount)) {
       if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
       const JsonDocument body(request.Body);
       uploadedContents.push_back(Download(PercentDecode(std::string(body.Root().RequiredMember("FileUrl").AsText()))));
@@ -761,10 +764,10 @@ class CaptureDayTest : public CaptureRig {
 
   const std::shared_ptr<FakeVideoRecorder> _recorder = std::make_shared<FakeVideoRecorder>();
   std::string _dayName;
-  int _uniqueTextCount = 0;             // number of serial numbers and other texts of this day
-  int _objectCountBefore = 0;           // number of objects that were created on earlier days
-  std::size_t _requestCountBefore = 0;  // number of requests on earlier days
-  std::vector<Object> _objects;
+  int _uniqueTextCount = 0;              // number of serial numbers and other texts of this day
+  int _earlierObjectCount = 0;           // objects that were created on earlier days
+  std::size_t _earlierRequestCount = 0;  // requests on earlier days
+  std::vector<SentObject> _objects;
   std::vector<std::pair<std::string, std::string>> _sentTexts;  // of tags and notes, with the paths of their requests
   std::vector<std::string> _recordedContents;                   // content of all complete recordings
 };

@@ -1,5 +1,5 @@
-// A test fixture for users who save records in the complete application while requests fail. The server may refuse a
-// request, delay it, or save a record without a response.
+// A test fixture for the complete application, in which the user saves records while requests fail. The server may
+// refuse a request, delay it, or save a record without a response.
 #pragma once
 
 #include "ApplicationTest.h"
@@ -13,8 +13,7 @@ namespace plom {
 
 class CaptureRig : public ApplicationTest {
  protected:
-  // Requests pause the virtual clock for at most this time, because some responses are delayed until the clock
-  // advances.
+  // Requests pause the virtual clock only for this time, because some responses are delayed until the clock advances.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
   static constexpr double FRAME_SECONDS = 0.1;
 
@@ -33,16 +32,16 @@ class CaptureRig : public ApplicationTest {
     const auto areTemplatesLoaded = [] {
       return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north");
     };
-    ASSERT_TRUE(
-        WaitUntil([&] { return Main->CurrentState() == State::Scene && areTemplatesLoaded() && IsSceneLoaded(); }));
+    ASSERT_TRUE(WaitUntil(
+        [&] { return MainScene->CurrentState() == State::Scene && areTemplatesLoaded() && IsSceneLoaded(); }));
   }
   static bool IsSceneLoaded() { return !SingletonOf<SceneManager>().IsClearScene(); }
 
-  // Runs frames until the condition is true. Returns false after this time on the virtual clock.
+  // Runs frames until the condition is true. Returns false if that takes longer than `seconds` on the virtual clock.
   bool WaitUntil(const std::function<bool()>& condition, double seconds = 200) {
-    const double end = MonotonicSeconds() + seconds;
+    const double endSeconds = MonotonicSeconds() + seconds;
     while (!condition()) {
-      if (MonotonicSeconds() > end) return false;
+      if (MonotonicSeconds() > endSeconds) return false;
       if (_responseDelayEndsAt > 0 && MonotonicSeconds() > _responseDelayEndsAt) ClearServerFaults();
       BeforeEachFrame();
       Rig->RunFrames(1, FRAME_SECONDS);
@@ -52,8 +51,8 @@ class CaptureRig : public ApplicationTest {
     return true;
   }
   void Wait(double seconds) {
-    const double end = MonotonicSeconds() + seconds;
-    WaitUntil([&] { return MonotonicSeconds() >= end; });
+    const double endSeconds = MonotonicSeconds() + seconds;
+    WaitUntil([&] { return MonotonicSeconds() >= endSeconds; });
   }
   double MonotonicSeconds() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
 
@@ -61,7 +60,7 @@ class CaptureRig : public ApplicationTest {
     _responseDelayEndsAt = 0;
     Server.ClearFaults();
   }
-  // Makes the next request to this path fail in a random way, or lets it succeed.
+  // Chooses at random whether the next request to this path fails, is delayed or succeeds.
   void InjectRandomFault(const std::string& path) {
     ClearServerFaults();
     DemoServer::Fault fault{.Path = path, .Times = 1};
@@ -85,8 +84,8 @@ class CaptureRig : public ApplicationTest {
   }
   // Triggers the event and waits for this state.
   void TriggerEventAndWait(Event event, State state) {
-    Main->TriggerEvent(event);
-    ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == state; }));
+    MainScene->TriggerEvent(event);
+    ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == state; }));
   }
 
   bool WasToastShown(const char* textKey) const { return _shownToastTexts.contains(Localise(textKey)); }

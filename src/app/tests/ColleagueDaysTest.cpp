@@ -29,8 +29,8 @@ class ColleagueDayTest : public CaptureRig {
     for (const Item& item : _items) Delete(item);
     _items.clear();
     Rig.reset();
-    std::filesystem::remove_all(Folder.Path);
-    std::filesystem::create_directory(Folder.Path);
+    std::filesystem::remove_all(PhoneFolder.Path);
+    std::filesystem::create_directory(PhoneFolder.Path);
     for (int i = 0; i < 4; ++i) CreateObject();
     for (int i = 0; i < 4; ++i) CreateTag();
     Restart(SignInLink("demo"));
@@ -62,7 +62,7 @@ class ColleagueDayTest : public CaptureRig {
   // A value that the user or the colleague has sent to the server.
   struct SentValue {
     std::string Value;
-    bool ReplacesEarlierValues;  // false if it may not have been saved, or if an earlier value may have replaced it
+    bool ReplacesEarlierValues;  // false if the value may be unsaved, or an earlier value may be saved after it
   };
   // An object or tag.
   struct Item {
@@ -104,7 +104,8 @@ class ColleagueDayTest : public CaptureRig {
   }
   static std::map<std::string, std::string> ValuesOf(const PlacemarkFullDataViewModel& object) {
     std::map<std::string, std::string> values{{POSITION_KEY, PositionText(object.Latitude, object.Longitude)}};
-    for (const char* name : {"Serial", "Owner"}) values[name] = FindIn(object.DynamicProperties, name)->value_or("");
+    for (const char* valueName : {"Serial", "Owner"})
+      values[valueName] = FindIn(object.DynamicProperties, valueName)->value_or("");
     return values;
   }
   Values LoadSavedValues(const Item& item) {
@@ -158,7 +159,7 @@ class ColleagueDayTest : public CaptureRig {
   }
   void StoreInitialValues(Item& item) {
     const Values savedValues = LoadSavedValues(item);
-    for (const auto& [name, value] : *savedValues) item.SentValues[name] = {{value, true}};
+    for (const auto& [valueName, value] : *savedValues) item.SentValues[valueName] = {{value, true}};
   }
   void Delete(const Item& item) {
     item.IsTag ? Server.SendColleagueRequest("DELETE", UrlPathOf(item))
@@ -169,11 +170,11 @@ class ColleagueDayTest : public CaptureRig {
   void ChangeAsColleague(Item& item) {
     const Values valuesBefore = LoadSavedValues(item);
     if (!valuesBefore) return;
-    // While a change by the user is being sent, the server may save it before or after this change.
+    // While the user's change is being sent, the server may save it before or after the colleague's change.
     const bool replacesEarlierValues = _itemBeingSent != &item;
     item.WasLastChangedByUser = false;
-    const int action = RandomBelow(8);
-    if (action == 0) {
+    const int changeKind = RandomBelow(8);
+    if (changeKind == 0) {
       Delete(item);
       AddToHistory(item, "the colleague deletes it");
       return item.ExistenceValues.push_back({DELETED, replacesEarlierValues});
@@ -183,23 +184,23 @@ class ColleagueDayTest : public CaptureRig {
     if (item.IsTag) {
       const TagViewModel tag = *LoadTag(item);
       TagCreateViewModel changedTag;
-      changedTag.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
-      changedTag.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
-      changedTag.Comment = action > 3 ? NewUniqueText() : tag.Comment;
+      changedTag.GeoLocation = changeKind < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
+      changedTag.Type = changeKind == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
+      changedTag.Comment = changeKind > 3 ? NewUniqueText() : tag.Comment;
       Server.SendColleagueRequest("PUT", path, ToJson(changedTag));
-    } else if (action < 3) {
+    } else if (changeKind < 3) {
       const EditPositionViewModel request{
           std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
       Server.SendColleagueRequest("POST", path + "/position", ToJson(request));
     } else {
-      const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewUniqueText()}}};
+      const EditAttributeViewModel request{{{changeKind < 6 ? "Owner" : "Serial", NewUniqueText()}}};
       Server.SendColleagueRequest("POST", path + "/attributes", ToJson(request));
     }
     const Values valuesAfter = LoadSavedValues(item);
-    for (const auto& [name, value] : *valuesAfter)
-      if (value != valuesBefore->at(name)) {
-        item.SentValues[name].push_back({value, replacesEarlierValues});
-        AddToHistory(item, Format("the colleague sets {0} to {1}{2}", name, value,
+    for (const auto& [valueName, value] : *valuesAfter)
+      if (value != valuesBefore->at(valueName)) {
+        item.SentValues[valueName].push_back({value, replacesEarlierValues});
+        AddToHistory(item, Format("the colleague sets {0} to {1}{2}", valueName, value,
                                   replacesEarlierValues ? "" : " while the user sends"));
       }
   }
@@ -217,16 +218,17 @@ class ColleagueDayTest : public CaptureRig {
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  // If the previous value is uncertain, the server may still save it after this one.
-  void AddSentValue(Item& item, const char* name, const std::string& value, bool isChangeSaved) {
-    std::vector<SentValue>& values = item.SentValues[name];
+  // Stores a value that the user has sent. If the server may not have saved the previous value yet, the previous value
+  // may still replace the new one.
+  void AddSentValue(Item& item, const char* valueName, const std::string& value, bool isChangeSaved) {
+    std::vector<SentValue>& values = item.SentValues[valueName];
     values.push_back({value, isChangeSaved && values.back().ReplacesEarlierValues});
   }
   // Sends a form until it closes, at most three times. Returns true if the change was saved.
   bool SendForm(Item& item, const std::string& path, const std::function<void()>& send,
                 const std::function<bool()>& isFormOpen, const std::function<bool()>& isFormClosed) {
     bool isChangeSaved = false;
-    for (int tries = 0; tries < 3 && !isChangeSaved && !HasFailure(); ++tries) {
+    for (int attempt = 0; attempt < 3 && !isChangeSaved && !HasFailure(); ++attempt) {
       InjectRandomFault(path);
       ClearShownToasts();
       _itemBeingSent = &item;
@@ -254,8 +256,8 @@ class ColleagueDayTest : public CaptureRig {
         {TouchPhase::Began, startPixel},          {TouchPhase::Ended, startPixel},
         {TouchPhase::Began, startPixel},          {TouchPhase::Moved, startPixel + offset / 2.0f},
         {TouchPhase::Moved, startPixel + offset}, {TouchPhase::Ended, startPixel + offset}};
-    for (const auto& [phase, pixel] : touches) {
-      Phone->Touches->AddTouch(0, phase, pixel);
+    for (const auto& [touchPhase, pixel] : touches) {
+      Phone->Touches->AddTouch(0, touchPhase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -298,21 +300,21 @@ class ColleagueDayTest : public CaptureRig {
       findInfoCard()->Preview->EditButton->Click();
       WaitUntil([&] { return !findInfoCard() || isEditFormOpen(); }, 70);
       if (isEditFormOpen()) {
-        const bool isMoved = RandomBelow(3) == 0;
-        const std::string newText = NewUniqueText();
+        const bool isPositionChanged = RandomBelow(3) == 0;
+        const std::string newSerial = NewUniqueText();
         const auto& attributeFields = *findInfoCard()->ObjectForm->Attributes->FieldsContainer;
-        isMoved ? TapAndDrag({0, 200})
-                : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newText);
+        isPositionChanged ? TapAndDrag({0, 200})
+                          : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newSerial);
         Wait(RandomBelow(10));
         const bool isChangeSaved = SendForm(
-            item, isMoved ? "/position" : "/attributes?",
+            item, isPositionChanged ? "/position" : "/attributes?",
             [&] {
               if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->ObjectForm);
             },
             [&] { return findInfoCard() && findInfoCard()->ObjectForm->Object().IsActive(); },
             [&] { return !findInfoCard(); });
-        isMoved ? AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved)
-                : AddSentValue(item, "Serial", newText, isChangeSaved);
+        isPositionChanged ? AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved)
+                          : AddSentValue(item, "Serial", newSerial, isChangeSaved);
       }
     }
     if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->ObjectForm);
@@ -329,39 +331,41 @@ class ColleagueDayTest : public CaptureRig {
     SingletonOf<SceneManager>().OnTagSelected.Invoke(marker->TagModel);
     ASSERT_TRUE(WaitUntil([&] { return findTagMenu() != nullptr; }, 10));
     Wait(1 + RandomBelow(5));
-    const int action = RandomBelow(5);
-    if (action == 0) return ResolveTag(item);
-    const bool isMoved = action == 1;
-    if (findTagMenu()) Main->TriggerEvent(isMoved ? Event::TagPlacementRequested : Event::TagUpdateRequested);
-    const auto editingState = isMoved ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
-    const auto isFormOpen = [&] { return findTagForm() && findTagForm()->CurrentState() == editingState; };
-    if (!WaitUntil(isFormOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
+    const int editKind = RandomBelow(5);
+    if (editKind == 0) return ResolveTag(item);
+    const bool isPositionChanged = editKind == 1;
+    if (findTagMenu())
+      MainScene->TriggerEvent(isPositionChanged ? Event::TagPlacementRequested : Event::TagUpdateRequested);
+    const auto formState = isPositionChanged ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
+    const auto isFormOpen = [&] { return findTagForm() && findTagForm()->CurrentState() == formState; };
+    if (!WaitUntil(isFormOpen, 10)) return MainScene->TriggerEvent(Event::CloseTagPreviewRequested);
     Wait(1);
-    const std::string newText = NewUniqueText();
-    const bool isCommentChanged = !isMoved && Random.TossCoin();
-    if (isCommentChanged) findTagForm()->Content->TextNoteInputField->SetText(newText);
+    const std::string newComment = NewUniqueText();
+    const bool isCommentChanged = !isPositionChanged && Random.TossCoin();
+    if (isCommentChanged) findTagForm()->Content->TextNoteInputField->SetText(newComment);
     TagType newType{};
-    if (!isMoved && !isCommentChanged)
+    if (!isPositionChanged && !isCommentChanged)
       for (const TagToggle& toggle : findTagForm()->Toggles)
         if (!toggle.Toggle->IsOn()) newType = toggle.TagType;
     for (const TagToggle& toggle : findTagForm()->Toggles)
-      if (!isMoved && !isCommentChanged && toggle.TagType == newType) toggle.Toggle->SetOn(true);
+      if (!isPositionChanged && !isCommentChanged && toggle.TagType == newType) toggle.Toggle->SetOn(true);
     Wait(RandomBelow(10));
     const bool isChangeSaved = SendForm(
         item, TAGS_PATH,
         [&] {
           if (!findTagForm()) return;
-          (isMoved ? findTagForm()->PositionTranslationScreen->NextButton : findTagForm()->Content->SubmitButton)
+          (isPositionChanged ? findTagForm()->PositionTranslationScreen->NextButton
+                             : findTagForm()->Content->SubmitButton)
               ->Click();
         },
         isFormOpen, [&] { return !findTagForm(); });
-    if (isMoved)
+    if (isPositionChanged)
       AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved);
     else
-      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newText : ToText(newType),
+      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newComment : ToText(newType),
                    isChangeSaved);
-    if (findTagForm()) Main->TriggerEvent(Event::CloseTagCreationRequested);
-    EXPECT_TRUE(WaitUntil([&] { return !findTagForm() && Main->CurrentState() == State::Scene; }));
+    if (findTagForm()) MainScene->TriggerEvent(Event::CloseTagCreationRequested);
+    EXPECT_TRUE(WaitUntil([&] { return !findTagForm() && MainScene->CurrentState() == State::Scene; }));
   }
 
   void ResolveTag(Item& item) {
@@ -371,7 +375,7 @@ class ColleagueDayTest : public CaptureRig {
     AddToHistory(item, "the user resolves it");
     item.WasLastChangedByUser = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(item.Id));
-    Main->TriggerEvent(Event::CloseTagPreviewRequested);
+    MainScene->TriggerEvent(Event::CloseTagPreviewRequested);
     const char *resolvedKey = "SystemMessages/tag_resolved_message", *refusedKey = "SystemMessages/tag_deletion_failed";
     EXPECT_TRUE(WaitUntil(
         [&] { return WasToastShown(resolvedKey) || WasToastShown(refusedKey) || IsRequestOutcomeUnknown(); }));
@@ -391,16 +395,16 @@ class ColleagueDayTest : public CaptureRig {
     }
     return false;
   }
-  // Checks that the server has not lost a change that was certainly saved last.
+  // Checks that the server has lost no saved change: it must have the last certainly saved values, or newer ones.
   void CheckSavedValues(const Item& item) {
     const Values savedValues = LoadSavedValues(item);
     const bool isCertainlyDeleted =
         item.ExistenceValues.back().ReplacesEarlierValues && item.ExistenceValues.back().Value == DELETED;
     if (savedValues) {
       EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
-      for (const auto& [name, value] : *savedValues)
-        EXPECT_TRUE(IsPossibleValue(item.SentValues.at(name), value))
-            << item.Id << " has the old " << name << " " << value << item.History;
+      for (const auto& [valueName, value] : *savedValues)
+        EXPECT_TRUE(IsPossibleValue(item.SentValues.at(valueName), value))
+            << item.Id << " has the old " << valueName << " " << value << item.History;
     } else {
       EXPECT_TRUE(IsPossibleValue(item.ExistenceValues, DELETED)) << item.Id << " is missing" << item.History;
     }
@@ -414,7 +418,7 @@ class ColleagueDayTest : public CaptureRig {
     } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
       const auto loadingTask = AsTask(
           SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
-      RunCoroutine(loadingTask, *Main);
+      RunCoroutine(loadingTask, *MainScene);
       ASSERT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
       shownValues = loadingTask.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loadingTask.Result());
       (*shownValues)[POSITION_KEY] =
@@ -428,7 +432,7 @@ class ColleagueDayTest : public CaptureRig {
   std::string _hydrantLayerId;
   int _uniqueTextCount = 0;
   std::vector<Item> _items;
-  const Item* _itemBeingSent = nullptr;  // the server may still save a change that the user has sent
+  const Item* _itemBeingSent = nullptr;  // the server may still save the user's last change of this item
   bool _isColleagueActive = false;
 };
 

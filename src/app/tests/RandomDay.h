@@ -17,8 +17,8 @@ namespace plom {
 // Generates random numbers. The same seed always gives the same numbers.
 class Dice {
  public:
-  explicit Dice(std::uint64_t seed) : _random(seed) {}
-  double Between(double from, double to) { return from + (to - from) * static_cast<double>(_random()) / 0x1p64; }
+  explicit Dice(std::uint64_t seed) : _generator(seed) {}
+  double Between(double from, double to) { return from + (to - from) * static_cast<double>(_generator()) / 0x1p64; }
   bool TossCoin() { return Between(0, 1) < 0.5; }
   template <class T>
   const T& OneOf(const std::vector<T>& values) {
@@ -26,7 +26,7 @@ class Dice {
   }
 
  private:
-  std::mt19937_64 _random;
+  std::mt19937_64 _generator;
 };
 
 // Presses the button. If the application then asks whether the object is in the right place, answers with yes.
@@ -38,19 +38,19 @@ PlacemarkCreationMenuController& OpenObjectForm(class RandomDay& day, const std:
 struct DayConditions {
   double LatencySeconds = 0.1, FixesPerSecond = 10;  // of the receivers
   std::string ReceiverFlags = "holds";               // traits of the paired receiver, see SimulatedPositioning.h
-  std::string CompanionReceiverName = "Model R2";    // its companion application sends the fixes; may be empty
+  std::string CompanionReceiverName = "Model R2";    // of the receiver with a companion application; may be empty
   double ReceiverNoiseMetres = 0.01;                 // of the paired receiver
   // Of the phone's own positions: metres of noise, seconds of delay, positions per second.
   std::string LocationServiceTraits = "0.02 0 5";
   double CompassErrorDegrees = 0;
   double TrackingDriftSideways = 0, TrackingDriftUp = 0;  // in metres for each metre walked
-  bool IsCalibrationUnattended = true;
-  std::function<void(ApplicationOptions&)> SetOptions;  // changes the user's options before the start
-  std::string Street;          // scenario lines with its location and slopes. Empty: the demo's street
-  std::string FloorDetection;  // a scenario line "floors". Empty: tracking finds all ground near the phone
-  double TerrainError = 0;     // metres by which the terrain model is too high
-  // The maximum height errors of objects, in metres. While the relief is hidden, the flat ground follows the user's
-  // height only after some metres of walking.
+  bool IsCalibrationUnattended = true;                    // calibrates without the calibration screens
+  std::function<void(ApplicationOptions&)> SetOptions;    // changes the user's options before the start
+  std::string StreetLines;         // scenario lines with its location and slopes. Empty: the demo's street
+  std::string FloorDetectionLine;  // a scenario line "floors". Empty: tracking finds all ground near the phone
+  double TerrainModelError = 0;    // metres by which the terrain model is too high
+  // The allowed height errors of objects, in metres. More is allowed while the relief is hidden, because the flat
+  // ground follows the user's height only after some metres of walking.
   float MaxHeightError = 0.13f, MaxHeightErrorOnFlatGround = 0.3f;
 };
 
@@ -63,8 +63,8 @@ class RandomDay {
 
   // Waits for the automatic calibration, and until the scene is loaded.
   void WaitForScene();
-  // Checks if everything in the scene has its true position and rotation. Returns a description of the error, or an
-  // empty text.
+  // Checks the rotation of the scene, and the positions of everything within 10 m of the user. Returns a description of
+  // an error, or an empty text if all errors are small.
   std::string FindSceneError(float maxHorizontalError = MAX_HORIZONTAL_OBJECT_ERROR) const;
   // Checks what the application says about objects near the user, such as their depth. Returns a wrong statement, or an
   // empty text. Ignores errors that disappear within 25 s. Checks nothing until a receiver has corrected the heights.
@@ -72,13 +72,13 @@ class RandomDay {
   // True if the scene uses the receiver's heights, and the receiver has been sending fixes for some seconds.
   bool AreHeightsMeasured() const;
   // True if tracking finds the ground only where the phone looks.
-  bool MustLookAround() const { return !_dayConditions.FloorDetection.empty(); }
+  bool MustLookAround() const { return !_dayConditions.FloorDetectionLine.empty(); }
   // Throws if FindSceneError() finds an error, but the application does not mark the scene as uncertain.
   void ExpectNoUnnoticedError(float maxHorizontalError = MAX_HORIZONTAL_OBJECT_ERROR) const;
 
   void SaveLog(const std::filesystem::path& file) const;
   std::string NewestRecordId() const;  // of the last object that the user has created
-  // Throws unless the object's record has a position on the ground below this position in the street.
+  // Throws unless the record's position is on the ground, at the same place in the street as `position`.
   void ExpectRecordPosition(const std::string& id, const Vector3& position) const;
 
   // Actions of the user. They throw std::runtime_error if the application does not react in time.
@@ -96,7 +96,7 @@ class RandomDay {
   double MonotonicSeconds() { return _rig.Clock().MonotonicSeconds(); }
   TruePose PhonePose() const { return _phone->Walk->CurrentPose(); }
   SimulatedPhone& Phone() { return *_phone; }
-  MobileMainSceneManager& Main() { return *_main; }
+  MobileMainSceneManager& MainScene() { return *_mainScene; }
   DemoServer& Server() { return _server; }
 
  private:
@@ -112,7 +112,7 @@ class RandomDay {
   Vector3 _lastMeasuredUserPosition{0};    // at the last fix of an external receiver
   double _secondsWithFixes = 0;            // from an external receiver, without interruption
   double _secondsWithMeasuredHeights = 0;  // from a receiver, since the scene was loaded
-  Ref<MobileMainSceneManager> _main;
+  Ref<MobileMainSceneManager> _mainScene;
 };
 
 struct RandomStep {

@@ -33,14 +33,14 @@ std::string ShownWarnings() {
   std::string warnings;
   for (const auto* toast : FindComponents<NotificationController>()) {
     if (!toast->IsPermanent) continue;
-    const std::string text = toast->NotificationText->Text();
+    const std::string toastText = toast->NotificationText->Text();
     warnings += findTextKey(
-        text, [](const auto& all, const auto& part) { return all.starts_with(part); },
+        toastText, [](const auto& all, const auto& part) { return all.starts_with(part); },
         {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
          "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor", "pole_does_not_fit",
          "location_is_off", "ground_is_unknown", "layers_are_off"});
     const std::string adviceKey =
-        findTextKey(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
+        findTextKey(toastText, [](const auto& all, const auto& part) { return all.ends_with(part); },
                     {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here",
                      "find_other_receiver", "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
     if (!adviceKey.empty()) warnings += ": " + adviceKey;
@@ -48,8 +48,8 @@ std::string ShownWarnings() {
   return warnings;
 }
 
-void ChangeGnssMode(RandomDay& day, GnssMode mode) {
-  day.ChangeOptions([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
+void ChangeGnssMode(RandomDay& day, GnssMode gnssMode) {
+  day.ChangeOptions([&](ApplicationOptionsViewModel& options) { options.GnssMode = gnssMode; });
 }
 
 // The user returns to the receiver and takes it along. All warnings must disappear.
@@ -69,7 +69,7 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(1);
   FindComponent<MobileCalibrationManager>()->SkipButtonClicked();
-  day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
+  day.WaitFor("the scene", [&] { return day.MainScene().CurrentState() == MainSceneState::Scene; });
   day.Wait(3);
   EXPECT_EQ(ShownWarnings(), "");  // a toast reports the problem first
   day.Wait(3);
@@ -85,10 +85,10 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   day.Wait(0.5);
   EXPECT_EQ(ShownWarnings(), WRONG_PLACE_WARNING);
-  day.Main().TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
+  day.MainScene().TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
-  day.Main().TriggerEvent(MainSceneEvent::HideMainMenuRequested);
+  day.MainScene().TriggerEvent(MainSceneEvent::HideMainMenuRequested);
   day.Wait(1);
   day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
   day.Wait(2);
@@ -110,7 +110,7 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// The tick on the screen "Adjust" confirms the scene. But:
+// The check mark on the screen "Adjust" confirms the scene. But:
 // - If a fix contradicts the position, nothing is confirmed.
 // - If the compass contradicts the heading, only the position is confirmed.
 // - If the screen closes automatically, nothing is confirmed.
@@ -119,7 +119,7 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(5);
-  auto& accuracy = SingletonOf<PositionAccuracyManager>();
+  auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
   const auto adjustAfterOriginChange = [&](bool isConfirmed, float rotationDuringCall = 0) {
     day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     TruePose pose = day.PhonePose();
@@ -129,19 +129,19 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
     day.Wait(3);
     day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
     if (isConfirmed) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
-    day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
-    return !accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain();
+    day.WaitFor("the scene", [&] { return day.MainScene().CurrentState() == MainSceneState::Scene; });
+    return !accuracyManager.IsPositionUncertain() && !accuracyManager.IsHeadingUncertain();
   };
   EXPECT_FALSE(adjustAfterOriginChange(false));
   EXPECT_TRUE(adjustAfterOriginChange(true));
   EXPECT_TRUE(adjustAfterOriginChange(true, 15));
   EXPECT_FALSE(adjustAfterOriginChange(true, 40));
-  EXPECT_FALSE(accuracy.IsPositionUncertain());
+  EXPECT_FALSE(accuracyManager.IsPositionUncertain());
   day.Wait(12);
   EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
   EXPECT_FALSE(adjustAfterOriginChange(true));
-  EXPECT_TRUE(accuracy.IsPositionUncertain());
+  EXPECT_TRUE(accuracyManager.IsPositionUncertain());
 }
 
 TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
@@ -159,7 +159,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   panoramaLocation.Latitude += 0.01;
   day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   FindComponent<MapManager>()->OnStreetViewRequested.Invoke(panoramaLocation);
-  day.WaitFor("the pictures", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
+  day.WaitFor("the pictures", [&] { return day.MainScene().CurrentState() == MainSceneState::StreetView; });
   day.Wait(30);
   EXPECT_EQ(ShownWarnings(), "partial_success");
   day.Server().ClearFaults();
@@ -254,7 +254,7 @@ TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
 
 // The receiver only checks the scene. Tracking drifts 10 cm per metre, so the user is warned, and follows the advice to
 // tap "Adjust".
-TEST(SceneNotices, AdjustCorrectsDriftedSceneByReceiver) {
+TEST(SceneNotices, AdjustButtonCorrectsDriftedScene) {
   RandomDay day({.TrackingDriftSideways = 0.1, .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
@@ -262,7 +262,7 @@ TEST(SceneNotices, AdjustCorrectsDriftedSceneByReceiver) {
   day.WalkTo(3, 70);
   day.Wait(20);
   EXPECT_EQ(ShownWarnings(), "scene_drifted_away: adjust_scene");
-  day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
   EXPECT_EQ(day.FindSceneError(), "");
@@ -278,14 +278,14 @@ TEST(SceneNotices, WarnsOfHeadingAfterAdjustCorrectsPosition) {
   scene.RotateSceneRoot(60);
   scene.TranslateSceneRoot(RIGHT * 40.0f, true);
   day.WaitFor("the notice", [] { return ShownWarnings() == "scene_drifted_away: adjust_scene"; });
-  day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(6);
   EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene");
 }
 
 TEST(SceneNotices, ShowsDisclaimerIfMapOpensFirst) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.StartState = StartState::Map; }});
-  day.WaitFor("the map", [&] { return day.Main().CurrentState() == MainSceneState::Map; });
+  day.WaitFor("the map", [&] { return day.MainScene().CurrentState() == MainSceneState::Map; });
   day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
@@ -329,7 +329,7 @@ TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "");
 
-  // In a trench, the height of the phone on the pole must still count as right.
+  // In a trench, the pole's height must still cause no warning.
   day.WalkTo(5, 69);
   day.WalkTo(9, 69);
   TruePose pose = day.PhonePose();
@@ -364,21 +364,23 @@ TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
 TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   RandomDay day;
   day.WaitForScene();
-  auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> activeLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  auto& layersManager = SingletonOf<ISceneLayersManager>();
+  const std::vector<Guid> activeLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {});
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "layers_are_off: show_layers");
-  layers.SetActiveLayersForGroup(LayersGroup::All, {activeLayers.front()});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {activeLayers.front()});
   day.Wait(1);
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// The user has left the receiver in the van. The user's position is known, even if the scene follows the receiver.
+// The user has left the receiver in the van. The application must know the user's position, even if the scene follows
+// the receiver.
 TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
-  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
-    SCOPED_TRACE(ToText(mode));
-    RandomDay day({.ReceiverFlags = "", .SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+  for (const GnssMode gnssMode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
+    SCOPED_TRACE(ToText(gnssMode));
+    RandomDay day(
+        {.ReceiverFlags = "", .SetOptions = [&](ApplicationOptions& options) { options.GnssMode = gnssMode; }});
     day.WaitForScene();
     day.WalkTo(3, 40);
     day.Wait(2);
@@ -386,17 +388,17 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
     day.WalkTo(3, 60);
     day.Wait(15);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
-    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(day.FindSceneError() == "", gnssMode != GnssMode::ExternalOnly);
     const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 0.3);
     EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
         << "new objects would be saved at the van";
 
     SingletonOf<PositionAccuracyManager>().SetPositionState(AccuracyState::ErrorAccuracy);
-    day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
-    day.WaitFor("the screen", [&] { return day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
+    day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    day.WaitFor("the screen", [&] { return day.MainScene().CurrentState() == MainSceneState::AdjustCalibration; });
     day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
-    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(day.FindSceneError() == "", gnssMode != GnssMode::ExternalOnly);
 
     FetchReceiver(day);
   }
@@ -413,9 +415,9 @@ TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
   day.WalkTo(3, 60);
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
-  for (const double north : {66, 60, 64, 60}) {
-    SCOPED_TRACE(north);
-    day.WalkTo(3, north);
+  for (const double metresNorth : {66, 60, 64, 60}) {
+    SCOPED_TRACE(metresNorth);
+    day.WalkTo(3, metresNorth);
     day.Wait(3);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(LocateUser().Source, LocationSource::None);
@@ -431,9 +433,9 @@ TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
 
 // While a colleague carries the receiver, the user's position must stay right, for example for photos.
 TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
-  for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
-    SCOPED_TRACE(ToText(mode));
-    RandomDay day({.SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+  for (const GnssMode gnssMode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
+    SCOPED_TRACE(ToText(gnssMode));
+    RandomDay day({.SetOptions = [&](ApplicationOptions& options) { options.GnssMode = gnssMode; }});
     day.WaitForScene();
     day.WalkTo(3, 40);
     TruePose receiverPose = day.PhonePose();
@@ -444,7 +446,7 @@ TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
     }
     day.Wait(10);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
-    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(day.FindSceneError() == "", gnssMode != GnssMode::ExternalOnly);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 1.5);
   }
 }

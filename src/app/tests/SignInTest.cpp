@@ -24,8 +24,8 @@ class SignInTest : public ApplicationTest {
   // Ends the application and deletes all its data on the phone.
   void ResetPhone() {
     Rig.reset();
-    std::filesystem::remove_all(Folder.Path);
-    std::filesystem::create_directory(Folder.Path);
+    std::filesystem::remove_all(PhoneFolder.Path);
+    std::filesystem::create_directory(PhoneFolder.Path);
   }
   void OpenLink(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
   static SceneObject* FindScreen(const char* screen) { return FindObject(screen); }
@@ -53,7 +53,7 @@ class SignInTest : public ApplicationTest {
   }
   // True if the scene or the map is open and the company menu is not.
   bool IsInSceneOrMap() const {
-    const State state = Main->CurrentState();
+    const State state = MainScene->CurrentState();
     return (state == State::Scene || state == State::Map) && !FindScreen(COMPANY_MENU);
   }
 
@@ -66,22 +66,22 @@ class SignInTest : public ApplicationTest {
     Server.ExpireTokens();
   }
   static bool IsEditingNote() {
-    const auto note = FindComponent<ReportCreationController>();
-    return note && note->State() == ReportState::ReportEditing;
+    const auto noteForm = FindComponent<ReportCreationController>();
+    return noteForm && noteForm->State() == ReportState::ReportEditing;
   }
   // Opens the form of a new note, takes its photo and enters the text.
   void WriteNote(const std::string& text) {
-    Main->TriggerEvent(Event::ReportRequested);
-    const auto note = [] { return FindComponent<ReportCreationController>(); };
-    ASSERT_TRUE(Rig->RunUntil([&] { return note() && note()->CapturingScreen->IsActive(); }));
-    note()->MakePhotoButtonPressed();
+    MainScene->TriggerEvent(Event::ReportRequested);
+    const auto findNoteForm = [] { return FindComponent<ReportCreationController>(); };
+    ASSERT_TRUE(Rig->RunUntil([&] { return findNoteForm() && findNoteForm()->CapturingScreen->IsActive(); }));
+    findNoteForm()->MakePhotoButtonPressed();
     ASSERT_TRUE(Rig->RunUntil(IsEditingNote));
-    note()->CommentScreen->TextNoteInputField->SetText(text);
+    findNoteForm()->CommentScreen->TextNoteInputField->SetText(text);
   }
   static void SendNote() { SingletonOf<ReportCreationController>().SubmitButtonPressed(); }
 
-  // Requests records of the active team, as the application does while it shows the scene. The response tells the
-  // application if the user still has access.
+  // Requests records of the active team, as the application does while it shows the scene. By the response, the
+  // application notices if the user has no access any more.
   void RequestRecords() const {
     CompanyPtr company;
     ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
@@ -93,9 +93,9 @@ class SignInTest : public ApplicationTest {
   // True if the current identity has access to this team, which is given as "company/team".
   static bool HasAccessTo(const std::string& team) {
     const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
-    const std::vector<std::string> slugs = Split(team, '/');
-    const auto* accessibleTeams = FindIn(identity->TeamSlugsPerCompany, slugs.front());
-    return accessibleTeams && std::ranges::count(*accessibleTeams, slugs.back()) > 0;
+    const std::vector<std::string> companyAndTeam = Split(team, '/');
+    const auto* accessibleTeams = FindIn(identity->TeamSlugsPerCompany, companyAndTeam.front());
+    return accessibleTeams && std::ranges::count(*accessibleTeams, companyAndTeam.back()) > 0;
   }
   static void LoadSceneOneKilometreAway() {
     GeoCoordinate location = SingletonOf<UserLocationManager>().GetUserLocation();
@@ -113,7 +113,7 @@ class SignInTest : public ApplicationTest {
   }
 };
 
-TEST_F(SignInTest, ClosingLinkScreenKeepsActiveTeam) {
+TEST_F(SignInTest, CancelledLinkKeepsActiveTeam) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
   const struct {
@@ -146,8 +146,9 @@ TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
   Start(SignInLink("demo"));
   const auto showOnlyWater = [&] {
     ASSERT_TRUE(WaitForPlacemarks());
-    auto& layers = SingletonOf<SceneLayersManager>();
-    layers.SetActiveLayersForGroup(LayersGroup::All, {layers.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
+    auto& layersManager = SingletonOf<SceneLayersManager>();
+    layersManager.SetActiveLayersForGroup(LayersGroup::All,
+                                          {layersManager.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
     ASSERT_FALSE(HasLayer("gas"));
   };
   showOnlyWater();
@@ -155,13 +156,13 @@ TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
-  Main->TriggerEvent(Event::SignOutRequested);
+  MainScene->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(WaitForState(State::Authentication));
   OpenLink(SharedLink("demo", "north"));
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
-  Main->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
+  MainScene->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
   ASSERT_TRUE(WaitForState(State::Authentication));
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("water"); }));
   Rig->Wait(5);
@@ -209,18 +210,18 @@ TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   Server.ExpireTokens();
   EXPECT_EQ(LoadSceneAndGetStatus(), 401);
   Rig->Wait(20);
-  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  EXPECT_EQ(MainScene->CurrentState(), State::Scene);
   Server.ClearFaults();
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
-  Main->TriggerEvent(Event::ReportRequested);
+  MainScene->TriggerEvent(Event::ReportRequested);
   ASSERT_TRUE(WaitForState(State::Reporting));
   Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
   Server.ExpireTokens();
   const auto loadingTask = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   RunCoroutine(loadingTask, SingletonOf<CompaniesManager>());
   Rig->Wait(5);
-  EXPECT_EQ(Main->CurrentState(), State::Reporting);
-  Main->TriggerEvent(Event::ExitReport);
+  EXPECT_EQ(MainScene->CurrentState(), State::Reporting);
+  MainScene->TriggerEvent(Event::ExitReport);
   ASSERT_TRUE(WaitForState(State::Authentication));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN_SCREEN) != nullptr; }));
   Rig->Wait(5);
@@ -277,7 +278,7 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   SendNote();
   ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(signInEndedText) == 1 && IsEditingNote(); }));
   OpenLink(SignInLink("field", "field"));
-  Main->TriggerEvent(Event::ExitReport);
+  MainScene->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
 
@@ -293,7 +294,7 @@ TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
   ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SystemMessages/sign_in_ended")) == 1; }));
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
-  Main->TriggerEvent(Event::ExitReport);
+  MainScene->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(
       Rig->RunUntil([&] { return FindScreen(SIGN_IN_SCREEN) || (IsInSceneOrMap() && ActiveTeam() == "acme/north"); }));
   EXPECT_FALSE(FindScreen(SIGN_IN_SCREEN));
@@ -307,14 +308,14 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   Server.AddFault({.Path = "/inradius", .Status = 403, .Times = 2});  // by mistake: the user still has access
   EXPECT_EQ(LoadSceneAndGetStatus(), 403);
   Rig->Wait(70);
-  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  EXPECT_EQ(MainScene->CurrentState(), State::Scene);
 
   WriteNote("A leak");
   Server.MoveIdentity("demo", "acme/south");
   RequestRecords();
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
-  Main->TriggerEvent(Event::ExitReport);
+  MainScene->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/south"; }));
   EXPECT_EQ(ToastCount(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
@@ -326,8 +327,8 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/north"; }));
 }
 
-// The office moves the user to another team while the company menu still lists the old ones.
-TEST_F(SignInTest, ChoosingInaccessibleTeamOpensNewTeam) {
+// The office moves the user to another team while the company menu still lists the old teams.
+TEST_F(SignInTest, OpensAccessibleTeamInsteadOfChosenTeam) {
   Start(SignInLink("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
   Server.MoveIdentity("teams", "acme/field");
@@ -339,7 +340,7 @@ TEST_F(SignInTest, SendsNoRequestsAfterSignOut) {
   Start(SignInLink("companies"));
   ASSERT_TRUE(WaitForPlacemarks());
   Server.AddFault({.Path = "borough", .Status = 500});
-  Main->TriggerEvent(Event::SignOutRequested);
+  MainScene->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(WaitForState(State::Authentication));
   Rig->Wait(20);
   const int requestCountBefore = RequestCount("/api/");
@@ -373,18 +374,18 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
 class RoughDayTest : public SignInTest {
  protected:
   void RunDay(std::uint64_t seed) {
-    _random = Dice(seed);
+    _dice = Dice(seed);
     ResetPhone();
     _activeTeam = "";
     _requestedTeams.clear();
     _signInLinkTeams.clear();
     _fallbackTeams.clear();
     Server.MoveIdentity("demo", _demoUserTeam = "acme/north");
-    Restart(_random.TossCoin());
+    Restart(_dice.TossCoin());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
       DoRandomAction();
       RandomBelow(3) ? Rig->RunFrames(RandomBelow(8)) : Rig->Wait(RandomBelow(90));
-      EXPECT_TRUE(!_isNoteFormOpen || Main->CurrentState() == State::Reporting);
+      EXPECT_TRUE(!_isNoteFormOpen || MainScene->CurrentState() == State::Reporting);
     }
     Server.ClearFaults();
     Phone->System->SetNetworkReachable(true);
@@ -407,24 +408,23 @@ class RoughDayTest : public SignInTest {
   }
 
  private:
-  // Requests pause the virtual clock only briefly, because some responses are delayed until the clock advances. So on a
-  // busy machine, a request may take minutes on the virtual clock.
+  // Requests pause the virtual clock only for this time, because some responses are delayed until the clock advances.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
-  static constexpr double MAX_WAIT_SECONDS = 600;
+  static constexpr double MAX_WAIT_SECONDS = 600;  // of virtual time. On a busy machine, a request may take minutes
 
   // Returns a random number from 0 to count - 1.
-  int RandomBelow(int count) { return static_cast<int>(_random.Between(0, count)); }
+  int RandomBelow(int count) { return static_cast<int>(_dice.Between(0, count)); }
   bool IsAddingCompany() const {
-    return Main->CurrentState() == State::AddingNewCompanyAtTheScene ||
-           Main->CurrentState() == State::AddingNewCompanyAtTheCalibration;
+    return MainScene->CurrentState() == State::AddingNewCompanyAtTheScene ||
+           MainScene->CurrentState() == State::AddingNewCompanyAtTheCalibration;
   }
 
   void Restart(bool isStartedByLink) {
-    if (Main && IsAddingCompany()) _requestedTeams.clear();  // a restart cancels the sign-in to another company
+    if (MainScene && IsAddingCompany()) _requestedTeams.clear();  // a restart cancels the sign-in to another company
     _isNoteFormOpen = false;
     _fallbackTeams.merge(std::set(_signInLinkTeams));  // after a restart, the stored user replaces a guest
     Start(isStartedByLink ? RandomLink() : "", MAX_CLOCK_PAUSE_SECONDS);
-    SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
+    SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(MainScene.Get(), [this] {
       const std::string team = ActiveTeam();
       EXPECT_TRUE(team == _activeTeam || _requestedTeams.contains(team) || _fallbackTeams.contains(team))
           << "in " << team << " after " << _activeTeam;
@@ -438,11 +438,11 @@ class RoughDayTest : public SignInTest {
     const struct LinkChoice {
       const char *Token, *Team;
       std::string ExpectedTeam;  // empty: the user must choose, or the link is refused
-    } link = _random.OneOf<LinkChoice>({{"demo", "north", _demoUserTeam},
-                                        {"field", "field", "acme/field"},
-                                        {"teams", "south", "acme/south"},
-                                        {"teams", "unknown", ""},
-                                        {"unknown", "north", ""}});
+    } link = _dice.OneOf<LinkChoice>({{"demo", "north", _demoUserTeam},
+                                      {"field", "field", "acme/field"},
+                                      {"teams", "south", "acme/south"},
+                                      {"teams", "unknown", ""},
+                                      {"unknown", "north", ""}});
     _requestedTeams.insert(link.ExpectedTeam);
     if (RandomBelow(4) == 0) return SharedLink(link.Token, link.Team);
     _signInLinkTeams.insert(link.ExpectedTeam);
@@ -453,7 +453,7 @@ class RoughDayTest : public SignInTest {
     switch (RandomBelow(17)) {
       case 0:
       case 1: return OpenLink(RandomLink());
-      case 2: return Phone->System->SetNetworkReachable(_random.TossCoin());
+      case 2: return Phone->System->SetNetworkReachable(_dice.TossCoin());
       case 3: return Server.AddFault(RandomFault());
       case 4: return Server.ClearFaults();
       case 5: return Server.ExpireTokens();
@@ -461,17 +461,18 @@ class RoughDayTest : public SignInTest {
       case 7: return CloseSignInOrCompanyMenu();
       case 8: return ChooseRandomTeam();
       case 9:
-        if (Main->CurrentState() == State::Scene && RandomBelow(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
+        if (MainScene->CurrentState() == State::Scene && RandomBelow(4) == 0)
+          MainScene->TriggerEvent(Event::SignOutRequested);
         return;
       case 10:
-        if (Main->CurrentState() == State::Scene) Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+        if (MainScene->CurrentState() == State::Scene) MainScene->TriggerEvent(Event::SelectCompanyMenuRequested);
         return;
       case 11:
         _fallbackTeams.merge(std::set(_signInLinkTeams));
         Server.EndSharedLinks();
         return RequestRecords();
       case 12:
-        _fallbackTeams.insert(_demoUserTeam = _random.OneOf<std::string>({"acme/north", "acme/south"}));
+        _fallbackTeams.insert(_demoUserTeam = _dice.OneOf<std::string>({"acme/north", "acme/south"}));
         Server.MoveIdentity("demo", _demoUserTeam);
         return RequestRecords();
       case 13:
@@ -498,26 +499,26 @@ class RoughDayTest : public SignInTest {
   }
 
   void OpenNoteForm() {
-    if (Main->CurrentState() != State::Scene || FindScreen(COMPANY_MENU)) return;
-    Main->TriggerEvent(Event::ReportRequested);
+    if (MainScene->CurrentState() != State::Scene || FindScreen(COMPANY_MENU)) return;
+    MainScene->TriggerEvent(Event::ReportRequested);
     Rig->Wait(1);
-    _isNoteFormOpen = Main->CurrentState() == State::Reporting;
+    _isNoteFormOpen = MainScene->CurrentState() == State::Reporting;
   }
   void CloseNoteForm() {
-    Main->TriggerEvent(Event::ExitReport);
+    MainScene->TriggerEvent(Event::ExitReport);
     _isNoteFormOpen = false;
   }
 
   DemoServer::Fault RandomFault() {
     DemoServer::Fault fault{
-        .Path = _random.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
+        .Path = _dice.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
         .Times = 1 + RandomBelow(5)};
     const int faultKind = RandomBelow(8);
     if (faultKind == 0) fault.DelaySeconds = 600;
     if (faultKind == 1) fault.IsResponseCut = true;
     if (faultKind == 2) fault.IsResponseGarbled = true;
     if (faultKind == 3) fault.IsResponseLost = true;
-    if (faultKind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
+    if (faultKind > 3) fault.Status = _dice.OneOf<int>({403, 429, 500, 503});
     return fault;
   }
 
@@ -532,7 +533,7 @@ class RoughDayTest : public SignInTest {
     SceneObject* companyMenu = FindScreen(COMPANY_MENU);
     if (!companyMenu) return;
     const std::vector<CompanyButtonController*> teamButtons = companyMenu->GetAllInChildren<CompanyButtonController>();
-    SceneObject& teamButton = _random.OneOf(teamButtons)->Object();
+    SceneObject& teamButton = _dice.OneOf(teamButtons)->Object();
     _requestedTeams.insert(Replace(teamButton.Name(), "-", "/"));
     teamButton.Get<Button>()->Click();
   }
@@ -558,7 +559,7 @@ class RoughDayTest : public SignInTest {
     ASSERT_TRUE(isTeamOpen());
   }
 
-  Dice _random{0};
+  Dice _dice{0};
   // All teams below are written as "company/team".
   std::string _activeTeam;
   std::set<std::string> _requestedTeams;   // by links and in the company menu, since the last change of _activeTeam
@@ -570,7 +571,7 @@ class RoughDayTest : public SignInTest {
   bool _isNoteFormOpen = false;
 };
 
-TEST_F(RoughDayTest, UserEndsInExpectedTeam) {
+TEST_F(RoughDayTest, OpensOnlyRequestedOrAssignedTeams) {
   RunForSeeds([this](std::uint64_t seed) { RunDay(seed); });
 }
 
