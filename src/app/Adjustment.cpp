@@ -35,13 +35,13 @@ void Adjustment::AdjustCalibration() {
   if (const auto position = FindAccuratePosition()) {
     if (!CheckTrackingSince(CurrentClock().MonotonicSeconds() - MAX_FIX_DELAY_SECONDS)) return;
     SingletonOf<SceneLoading>().UpdateUserLocation(*position);
-    // The fix corrects only the position, so a wrong heading is marked as uncertain.
+    // Marks a wrong heading as uncertain, because the fix corrects only the position.
     if (isHeadingWrong) accuracyManager.MarkSceneUncertain();
     accuracyManager.MarkPositionReliable();
     return accuracyManager.ResetAccuracy();
   }
-  // The user has not corrected the scene yet. If it has drifted, marks its position as uncertain. If its heading is
-  // wrong, marks the heading, too.
+  // If the scene has drifted, marks its position as uncertain, and also its heading if that is wrong. The user can
+  // correct both on the next screen.
   if (isHeadingWrong)
     accuracyManager.MarkSceneUncertain();
   else
@@ -61,7 +61,7 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
   if (!fix.MetaInfo.Gga.FixTime && phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES)
     return {};
   if (fix.MeasuredAt < phoneLocator.PathKnownSince()) return {};
-  // Uses the scene's heading unless it is clearly wrong, because cars disturb the compass.
+  // Uses the compass only if the scene's heading is clearly wrong, because cars disturb the compass.
   return phoneLocator.LocatePhone(fix, IsSceneHeadingWrong() ? FindUserHeading() : TheUser().GetUserRotation())
       .IgnoreAltitude();
 }
@@ -81,26 +81,27 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Create adjust calibration screen.");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   using Menu = AdjustmentCalibrationMenuController;
-  Menu& menu = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
-  _adjustmentScreen = &menu;
+  Menu& adjustmentScreen = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
+  _adjustmentScreen = &adjustmentScreen;
   // The direction slider follows the user's heading. This heading decreases when the scene turns clockwise, so the sign
   // of the scene's rotation is changed.
-  menu.Initialize({.HeightValue = ExpectedCameraHeight() * 100,
-                   .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
-                   .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedCameraHeight()); },
-                   .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); },
-                   .MeasurementSystem = options.MeasurementSystem,
-                   .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
-                   .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
-  menu.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
-  menu.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
-  TriggerOn(menu.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
-  menu.OnConfirmed.AddListener(this, &Adjustment::ConfirmScene);
-  menu.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
-  menu.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
-  menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
-  menu.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
-  menu.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
+  adjustmentScreen.Initialize(
+      {.HeightValue = ExpectedCameraHeight() * 100,
+       .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
+       .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedCameraHeight()); },
+       .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); },
+       .MeasurementSystem = options.MeasurementSystem,
+       .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
+       .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
+  adjustmentScreen.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
+  adjustmentScreen.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
+  TriggerOn(adjustmentScreen.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
+  adjustmentScreen.OnConfirmed.AddListener(this, &Adjustment::ConfirmScene);
+  adjustmentScreen.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
+  adjustmentScreen.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
+  adjustmentScreen.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
+  adjustmentScreen.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
+  adjustmentScreen.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
 }
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
@@ -108,8 +109,8 @@ void Adjustment::DestroyAdjustCalibrationScreen() {
   CloseScreen(_adjustmentScreen);
 }
 
-// Called when the user taps the tick. Marks an uncertain scene as reliable, with two exceptions:
-// - if a fix contradicts the scene's position, nothing changes
+// Called when the user taps the tick. Marks an uncertain scene as reliable, with these exceptions:
+// - if tracking does not work, or if a fix contradicts the scene's position, nothing changes
 // - if the compass contradicts the scene's heading, only the position becomes reliable
 void Adjustment::ConfirmScene() {
   auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
@@ -138,7 +139,7 @@ void Adjustment::HeightAdjustmentDone(float deltaHeight) {
   TheScene().LiftSceneRoot(-deltaHeightMetres);
 }
 
-// Moves the scene horizontally, relative to the camera's heading. It does not matter if the camera points down.
+// Moves the scene horizontally. The directions right and ahead depend on the camera's heading, but not on its tilt.
 void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
   const Vector3 sceneMovement = FromEuler({0, MainCamera().Heading(), 0}) * deltaPosition;
   MoveSceneAlongTerrain([&] { TheScene().TranslateSceneRoot(sceneMovement, true); });
@@ -153,7 +154,7 @@ void Adjustment::AutoHeightAdjustmentDone(float height) {
 }
 
 Routine Adjustment::LiftScene(float verticalDrift, float userHeight) {
-  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres; with more, the screen shows the user's height again
+  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres; if more drift remains, the screen's height is updated
   co_yield TheScene().LiftSceneRootWithAnimation(verticalDrift);
   if (_adjustmentScreen && std::abs(TheScene().GetVerticalDrift(userHeight)) > MAX_REMAINING_DRIFT)
     _adjustmentScreen->AutoHeightAdjustment(userHeight);

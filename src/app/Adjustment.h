@@ -22,8 +22,8 @@ class Adjustment : public MainScenePart {
   void RotationAdjustmentDone(float deltaRotation);
   void HeightAdjustmentDone(float deltaHeight);
   void PositionAdjustmentDone(const Vector3& deltaPosition);
-  // Calls moveScene, which moves the scene horizontally. If heights are corrected automatically, then lifts the scene
-  // so that the camera keeps its height above the terrain.
+  // Calls moveScene, which must move the scene horizontally. If tracking corrects heights, then lifts or lowers the
+  // scene, so that the camera keeps its height above the terrain.
   void MoveSceneAlongTerrain(const std::function<void()>& moveScene);
 
   void ShowCompass();
@@ -32,9 +32,9 @@ class Adjustment : public MainScenePart {
 
  private:
   void ConfirmScene();
-  void AutoHeightAdjustmentDone(float height);
+  void AutoHeightAdjustmentDone(float height);  // the measured height of the camera above the ground, in metres
   Routine LiftScene(float verticalDrift, float userHeight);
-  void FixElevation();
+  void FixElevation();                 // moves the scene's ground to the user's height below the camera
   float ExpectedCameraHeight() const;  // metres above the ground: the phone's height on the pole, or the user's height
   bool IsPoleUsed() const;
 

@@ -53,7 +53,7 @@ LoaderController& BuildOverlays() {
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
-// MobileMainSceneManager is last, so its state machine starts after the first frame of all other parts.
+// Adds MobileMainSceneManager last, because its state machine must start after the OnFirstFrame() of all other parts.
 void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
   scene.Add<PhoneLock>();
@@ -104,7 +104,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
-  // FindComponent() searches from the first object to the last, so the object with thousands of placemarks is last.
+  // Moves the object with thousands of placemarks to the end, because FindComponent() searches the objects in order.
   dynamicObjects->SetAsLastSibling();
 }
 

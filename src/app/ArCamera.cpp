@@ -17,7 +17,7 @@ class ArCamera : public Component {
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    // The picture has the screen's aspect ratio. Recorded videos may have another one: they are cropped.
+    // Uses the screen's aspect ratio. For videos with another aspect ratio, Camera crops this projection.
     const Vector2 screenSize = ScreenSize();
     camera.Projection = session.CameraProjection(screenSize.x / screenSize.y, camera.NearMetres, camera.FarMetres);
   }

@@ -38,10 +38,10 @@ void Calibrations::OpenCalibrationScreen() {
   MeasureUserHeight();
   auto& calibrationManager = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _calibrationObject = &calibrationManager.Object();
-  const Positions& positions = SingletonOf<Positions>();
+  const Positions& positionsPart = SingletonOf<Positions>();
   const LocationCorrections& locationCorrections = SingletonOf<LocationCorrections>();
-  calibrationManager.Init({.TimeMachine = positions.GetTimeMachine(),
-                           .AntennaOffsetDetector = positions.GetAntennaOffsetDetector(),
+  calibrationManager.Init({.TimeMachine = positionsPart.GetTimeMachine(),
+                           .AntennaOffsetDetector = positionsPart.GetAntennaOffsetDetector(),
                            .ApplicationOptionsManager = Main().Options(),
                            .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
                            .LocationCorrectors = &locationCorrections.CorrectionEvents(),
@@ -88,9 +88,9 @@ void Calibrations::DestroyCalibrationSystem() {
 // map with pipes that are in the wrong place. The scene stays loaded.
 void Calibrations::SetSceneVisible(bool isVisible) const {
   SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().SetActive(isVisible);
-  auto& markers = SingletonOf<SceneMarkers>();
+  auto& sceneMarkers = SingletonOf<SceneMarkers>();
   const bool areMarkersVisible = isVisible && IsFirstCalibrationWasDone();
-  areMarkersVisible ? markers.ShowMarkers() : markers.HideMarkers();
+  areMarkersVisible ? sceneMarkers.ShowMarkers() : sceneMarkers.HideMarkers();
 }
 
 bool Calibrations::IsFirstCalibrationWasDone() const {

@@ -14,7 +14,7 @@ class Calibrations : public MainScenePart {
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
-  void ResumeCalibration() { Start(_cancelationEvent); }  // restarts it when adding a company has ended
+  void ResumeCalibration() { Start(_cancelationEvent); }  // starts again after the user has tried to add a company
   void DestroyCalibrationSystem();
   // Marks the scene's position and heading as reliable if the calibration has found them, otherwise as uncertain. Call
   // this after SceneLoading::LoadScene().

@@ -14,14 +14,14 @@ namespace {
 // Returns the language of the stored options, or the phone's language if there are none. Reads the file itself, because
 // ApplicationOptionsManager loads the options only after a company is selected.
 std::string FindInitialLanguage() {
-  const ISystem& system = *CurrentPhone().System;
+  const ISystem& phoneSystem = *CurrentPhone().System;
   try {
-    ApplicationOptionsFileStore optionsStore(system.DataFolder(), ApplicationOptionsFileStore::FILE_NAME);
+    ApplicationOptionsFileStore optionsStore(phoneSystem.DataFolder(), ApplicationOptionsFileStore::FILE_NAME);
     if (const auto options = optionsStore.Load()) return std::string(LanguageCode(options->Language));
   } catch (...) {
     LogManager::GetLogger<GlobalInitializer>()->LogException(std::current_exception());
   }
-  return ToLowerInvariant(system.Language()).substr(0, 2);
+  return ToLowerInvariant(phoneSystem.Language()).substr(0, 2);
 }
 
 }  // namespace
@@ -35,8 +35,8 @@ void GlobalInitializer::OnCreated() {
 }
 
 void GlobalInitializer::OnFirstFrame() {
-  constexpr int CONNECTIONS_PER_SERVER = 255;
-  SetHttpConnectionsPerServer(CONNECTIONS_PER_SERVER);
+  constexpr int MAX_CONNECTIONS_PER_SERVER = 255;
+  SetHttpConnectionsPerServer(MAX_CONNECTIONS_PER_SERVER);
   CurrentPhone().System->KeepScreenOn(true);
 }
 

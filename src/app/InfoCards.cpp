@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-// Returns the record of the selected placemark or model element. Null if there is none.
+// Returns the record of the selected placemark or element of a building model. Null if nothing is selected.
 PlacemarkPtr SelectedRecord() {
   const auto& selector = SingletonOf<IPlacemarkSelector>();
   if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
@@ -77,7 +77,8 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selectedRecord
   co_yield record;
 }
 
-// Opens the card of the loaded placemark or reports the failure, if the placemark is still selected.
+// Opens the card of the loaded placemark. If loading has failed, reports this and deselects the placemark. Does nothing
+// if the placemark is no longer selected.
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const PlacemarkPtr& selectedRecord) {
   if (!IsSelected(selectedRecord)) return;
   if (!recordTask.IsFaulted()) return CreateInfocard(recordTask.Result());
@@ -88,7 +89,7 @@ void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const 
   if (placemark && IsRecordDeleted(recordTask.Exception())) RemoveDeletedPlacemark(*placemark);
 }
 
-// Called if the server no longer has the placemark. Removes it from the map and the scene, too.
+// Called if the placemark was deleted on the server. Removes it from the map and the scene, too.
 void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
@@ -128,8 +129,8 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
                   Main().Options(), isPermissionsVisible);
 }
 
-// Deselects the placemark, which usually closes the card. This does not work if nothing is selected or the placemark is
-// being changed, so this function then triggers the closing event itself.
+// Deselects the placemark, which usually triggers the event that closes the card. If nothing is selected, or if the
+// placemark is being changed, triggers this event itself.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
@@ -148,7 +149,7 @@ bool InfoCards::IsPlacemarkBeingChanged() const {
   return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
 }
 
-void InfoCards::CallOnSelectedLine(void (PlacemarkController::*method)()) const {
+void InfoCards::CallOnLinePlacemark(void (PlacemarkController::*method)()) const {
   const PlacemarkRefPtr selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   if (!selectedPlacemark || !selectedPlacemark->PlacemarkController) return;
   if (selectedPlacemark->PlacemarkViewModel->GeometryType == GeometryType::Line)

@@ -1,4 +1,4 @@
-// Shows the info card of the selected placemark or model element.
+// Shows the info card of the selected object: a placemark, or an element of a building model.
 #pragma once
 
 #include "BimApiClient.h"
@@ -18,7 +18,7 @@ class InfoCards : public MainScenePart {
   bool IsCardOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
   // True while the user moves the placemark or edits its attributes, and while a change is being sent.
   bool IsPlacemarkBeingChanged() const;
-  void HideHighlightedPlacemark() { CallOnSelectedLine(&PlacemarkController::HideHighlightedPlacemark); }
+  void HideHighlightedPlacemark() { CallOnLinePlacemark(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:
   RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selectedRecord) const;
@@ -29,8 +29,9 @@ class InfoCards : public MainScenePart {
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
-  void ShowHighlightedPlacemark() { CallOnSelectedLine(&PlacemarkController::ShowHighlightedPlacemark); }
-  void CallOnSelectedLine(void (PlacemarkController::*method)()) const;
+  void ShowHighlightedPlacemark() { CallOnLinePlacemark(&PlacemarkController::ShowHighlightedPlacemark); }
+  // Calls the method of the selected placemark if this is a line, such as a pipe.
+  void CallOnLinePlacemark(void (PlacemarkController::*method)()) const;
 
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

@@ -29,22 +29,22 @@ constexpr const char* RECEIVER_TIMER = "ReceiverTimeout";
 }  // namespace
 
 LocationCorrections::LocationCorrections() {
-  const Positions& positions = SingletonOf<Positions>();
+  const Positions& positionsPart = SingletonOf<Positions>();
   _correctorsOrchestrator = CorrectorsOrchestratorFactory::Create(
-      &SingletonOf<IGnssManager>(), positions.GetTimeMachine(), positions.GetAntennaOffsetDetector(),
+      &SingletonOf<IGnssManager>(), positionsPart.GetTimeMachine(), positionsPart.GetAntennaOffsetDetector(),
       &SingletonOf<UserLocationManager>(), &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(),
       &SingletonOf<ISpatialIntersectionDetector>());
   _correctionEvents = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_correctorsOrchestrator);
-  _gnssBubbleState = std::make_shared<GnssBubbleStateController>(positions.GetUndulationDetector());
+  _gnssBubbleState = std::make_shared<GnssBubbleStateController>(positionsPart.GetUndulationDetector());
 }
 
 void LocationCorrections::OnFirstFrame() {
   _correctorsOrchestrator->OnReloadSceneRequested.AddListener(
       this, [](const GeoCoordinate& userLocation) { SingletonOf<SceneLoading>().UpdateSceneLocation(userLocation); });
   ApplicationOptionsManager& options = *Main().Options();
-  for (auto* optionChanged :
+  for (auto* optionChangedEvent :
        {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
-    optionChanged->AddListener(this, [this](bool) {
+    optionChangedEvent->AddListener(this, [this](bool) {
       _correctorsOrchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsHeightCorrectionEnabled());
     });
   options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { UpdateAbsoluteHeightSource(); });
@@ -65,7 +65,7 @@ void LocationCorrections::OnFirstFrame() {
   _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &trackingWatch] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
-    // While tracking is lost, the receiver moves the camera, and not the scene. So the scene still needs another fix.
+    // If tracking is lost, goes on waiting for a fix, because this one has moved the camera instead of the scene.
     if (trackingWatch.IsTrackingLost()) return;
     CancelTimer(RECEIVER_TIMER);
     trackingWatch.IsWaitingForFix = false;
@@ -92,11 +92,12 @@ void LocationCorrections::UpdateAbsoluteHeightSource() {
   _correctorsOrchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
 }
 
-// Called when tracking has a new origin, which moves the scene to a wrong place. Warns the user, but not before the
-// first calibration. If the scene follows a receiver, also rotates the scene to the compass heading: the next fix
-// corrects only the position, and the receiver corrects the heading only after the user has walked some metres.
+// Called when tracking has a new origin, which moves the scene to a wrong place. Before the first calibration, only
+// marks the position as uncertain. Later, marks the scene as uncertain and warns the user. If the scene follows a
+// receiver, then also rotates the scene to the compass heading, because the next fix corrects only the position. The
+// receiver corrects the heading only after the user has walked some metres.
 void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // only the position on the map is affected
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // only the user's position on the map is affected
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
@@ -106,19 +107,19 @@ void LocationCorrections::TrackingOriginChanged() {
     _sceneRotationRoutine = StartRoutine(RotateSceneToCompass());
 }
 
-// Called after a failed relocalisation or a jump of tracking. Waits up to 3 s until the receiver has measured the
-// user's position. Without a new fix, the position then becomes uncertain. While waiting, CheckTracking() refuses the
-// user's input in states that show and correct the scene, but not on the map or during the calibration.
+// Called after a failed relocalisation, or when the camera has jumped. Gives the receiver 3 s to measure the user's
+// position. If there is no new fix by then, marks the position as uncertain. During this time, CheckTracking() refuses
+// the user's input in states that show and correct the scene, but not on the map or during the calibration.
 bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double RECEIVER_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   auto& trackingWatch = SingletonOf<TrackingWatch>();
   trackingWatch.IsWaitingForFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
   StartTimer(RECEIVER_TIMER, RECEIVER_TIMEOUT_SECONDS,
-             [this, &trackingWatch, steadySince = trackingWatch.StableTrackingSince()] {
+             [this, &trackingWatch, stableTrackingSince = trackingWatch.StableTrackingSince()] {
                trackingWatch.IsWaitingForFix = false;
                const GnssData fix = ReadReceiverFix();
-               if (!fix.IsValid() || fix.MeasuredAt <= steadySince) MarkPositionUncertain();
+               if (!fix.IsValid() || fix.MeasuredAt <= stableTrackingSince) MarkPositionUncertain();
              });
   return true;
 }

@@ -10,7 +10,7 @@ namespace plom {
 
 class LocationCorrections : public MainScenePart {
  public:
-  LocationCorrections();  // the component Positions must exist
+  LocationCorrections();  // needs the component Positions
   void OnFirstFrame() override;
 
   ILocationCorrectorsOrchestrator& CorrectorsOrchestrator() const { return *_correctorsOrchestrator; }
@@ -18,12 +18,13 @@ class LocationCorrections : public MainScenePart {
   LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _gnssBubbleState; }
 
-  void InitHeightCorrectionState();  // applies the options for heights
-  // Chooses how objects with an absolute height are corrected: by the receiver's heights if the options require that
-  // and the receiver sends heights, otherwise together with the ground.
+  void InitHeightCorrectionState();  // applies the user's options for the correction of heights
+  // Selects how objects with an absolute height are corrected:
+  // - by the receiver's heights, if the user has chosen this, and the receiver has sent a height in the last 10 s
+  // - otherwise together with the ground
   void UpdateAbsoluteHeightSource();
   // Measures the phone's height by tracking, and does not check if the result is plausible. Empty while tracking is
-  // lost, or if it has found no surface below the phone.
+  // lost, or if tracking has found no surface below the phone.
   std::optional<PhoneHeight> MeasureUncheckedHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasureHeight() const;

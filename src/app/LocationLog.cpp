@@ -26,13 +26,14 @@ void LocationLog::Start() {
 }
 
 void LocationLog::LogUserLocation() {
-  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres
+  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres; ignores shorter movements
   if (Main().CurrentState() == MainSceneState::Authentication) return;  // no user is signed in
   const Vector3 cameraPosition = Camera::Main()->Object().Position();
-  const bool hasMoved = glm::distance(cameraPosition, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
-  if (!hasMoved && !_log->IsTraceEnabled()) return;
+  const bool hasUserMoved = glm::distance(cameraPosition, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
+  if (!hasUserMoved && !_log->IsTraceEnabled()) return;
   _previousLoggedUserLocation = cameraPosition;
-  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION, GetUserLocationInformation(DescribeLocation()));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION,
+                             GetUserLocationInformation(CreateLocationReport()));
 }
 
 void LocationLog::ChangeTimeRate() {
@@ -43,19 +44,19 @@ void LocationLog::ChangeTimeRate() {
 
 void LocationLog::WriteGnssDataToLog() {
   const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
-  const LocationReport report = DescribeLocation();
+  const LocationReport report = CreateLocationReport();
   log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
                      _gnssManager->GetStatus());
   std::vector<std::string> entries;
   for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
   log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
   const auto& locationService = CurrentPositioning().LocationService;
-  const LocationReading phoneReading = locationService ? locationService->LastReading() : LocationReading{};
+  const LocationReading phoneLocation = locationService ? locationService->LastReading() : LocationReading{};
   log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
-                     phoneReading.Latitude, phoneReading.Longitude, phoneReading.Altitude);
+                     phoneLocation.Latitude, phoneLocation.Longitude, phoneLocation.Altitude);
 }
 
-LocationReport LocationLog::DescribeLocation() const {
+LocationReport LocationLog::CreateLocationReport() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();

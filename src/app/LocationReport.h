@@ -11,7 +11,7 @@
 namespace plom {
 
 struct LocationReport {
-  Vector3 WorldPosition{0};          // of the phone in the scene
+  Vector3 WorldPosition{0};          // of the phone, in metres from the world's origin
   double Heading = 0;                // degrees from north, by the rotation of the scene
   float CompassHeading = 0;          // degrees from north, by the compass
   GeoCoordinate UserLocation;        // in the scene; while the street view is open, the real location

@@ -28,8 +28,8 @@ PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartSta
 // Activities that a state may allow. MainSceneTable.cpp lists them for each state, and MobileMainSceneManager::Allows()
 // checks if an activity is allowed now.
 enum class Activity {
-  Loading,             // reloading the scene if the user's position is moved far away
-  Correcting,          // correcting the scene's position by receiver and tracking
+  Loading,             // reloading the scene when it is moved to a distant location
+  Correcting,          // correcting the scene automatically, by receiver and tracking
   SelectingObjects,    // by a tap, which opens the object's card
   EditingRecords,      // on the card of the selected object
   ViewingScene,        // over the camera image

@@ -31,8 +31,8 @@ namespace {
 
 using Main = MobileMainSceneManager;
 
-// An action of a state or transition: a function, or a method of a MainScenePart. The part is looked up once, at the
-// start. Later, the search would take longer because of thousands of placemarks.
+// An action of a state or transition: a function, or a method of a component. The component is searched only once, when
+// the table is created. Later, the search would take longer because of thousands of placemarks.
 class Step {
  public:
   template <class Part>
@@ -53,11 +53,11 @@ std::function<void(Main&)> RunAll(Steps steps) {
   };
 }
 
-Step Trigger(MainSceneEvent event) {
+Step StepToTrigger(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-// Returns the steps that hide menus and cards. The user may have opened them just before the state is left.
+// Returns the steps that hide menus and cards when a state is left, because the user may have opened them just before.
 Steps StepsToHideMenus() {
   return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::HideBimProgressDetails,
           &InfoCards::DestroyInfocard};
@@ -82,13 +82,13 @@ void MobileMainSceneManager::CreateStates() {
   };
   const bool isDebugLayerEnabled = AppSettings::Instance().IsDebugLayerEnabled;
   // With IsDebugLayerEnabled, the sign-in screen has a menu, in which support staff can sign in by the device's id.
-  const Steps showMenuButton = isDebugLayerEnabled ? Steps{&Panels::ShowMenuButton} : Steps{},
-              hideMenuButton = isDebugLayerEnabled ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
-                                                           &DebugTools::CloseDebugMenu}
-                                                   : Steps{};
+  const Steps showMenuButtonSteps = isDebugLayerEnabled ? Steps{&Panels::ShowMenuButton} : Steps{},
+              hideMenuSteps = isDebugLayerEnabled ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
+                                                          &DebugTools::CloseDebugMenu}
+                                                  : Steps{};
   createState(State::Authentication, {},
-              showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
-              hideMenuButton + Steps{&SignIn::StopAuthorization});
+              showMenuButtonSteps + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
+              hideMenuSteps + Steps{&SignIn::StopAuthorization});
   createState(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication},
               {&PhoneLock::ExitFromAuthentication});
   createState(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
@@ -155,12 +155,12 @@ void MobileMainSceneManager::AddTransitions() {
     std::optional<State> To;
     Steps Actions;
   };
-  const Steps loadCompanyData{&RealityCaptureScreens::UpdateVideosHistory,
-                              &DataCollectionScreens::LoadTemplatesCacheForCompany};
-  const Steps companyChangeSteps = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanyData +
+  const Steps loadCompanySteps{&RealityCaptureScreens::UpdateVideosHistory,
+                               &DataCollectionScreens::LoadTemplatesCacheForCompany};
+  const Steps companyChangeSteps = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanySteps +
                                    Steps{&SignIn::StoreCompanyChangedEvent};
-  const Steps hideOtherScreens{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
-                               &BimProgress::HideBimProgressDetails};
+  const Steps hidePanelsSteps{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
+                              &BimProgress::HideBimProgressDetails};
 
   // clang-format off
   const std::vector<Transition> transitions{
@@ -203,9 +203,9 @@ void MobileMainSceneManager::AddTransitions() {
       {Scene, Event::ReportRequested, Reporting, {&Menus::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Menus::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideOtherScreens + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
+      {Scene, Event::InfoCardRequested, STAYS, hidePanelsSteps + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
       {Scene, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Panels::ShowScenePanels}},
-      {Scene, Event::TagPreviewRequested, STAYS, hideOtherScreens + Steps{&TagScreens::ShowTagPreview}},
+      {Scene, Event::TagPreviewRequested, STAYS, hidePanelsSteps + Steps{&TagScreens::ShowTagPreview}},
       {Scene, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowScenePanels}},
       {Scene, Event::TagUpdateRequested, STAYS,
        {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagUpdate}},
@@ -291,18 +291,18 @@ void MobileMainSceneManager::AddTransitions() {
         &Panels::ShowPlacemarkInformationHUD}},
       {PitView, Event::TagPreviewRequested, STAYS, {&TagScreens::ShowTagPreview, &Panels::HideInfoBubble}},
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
-      {PitView, Event::TagUpdateRequested, Scene, {Trigger(Event::TagUpdateRequested)}},
-      {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
+      {PitView, Event::TagUpdateRequested, Scene, {StepToTrigger(Event::TagUpdateRequested)}},
+      {PitView, Event::TagPlacementRequested, Scene, {StepToTrigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // These events open a tool of the scene. In the pit view, they first close the pit view.
-      {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
-      {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
-      {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},
-      {PitView, Event::TagCreationRequested, Scene, {Trigger(Event::TagCreationRequested)}},
-      {PitView, Event::ReportRequested, Scene, {Trigger(Event::ReportRequested)}},
-      {PitView, Event::RealityCaptureRequested, Scene, {Trigger(Event::RealityCaptureRequested)}},
-      {PitView, Event::PitViewRequested, Scene, {Trigger(Event::PitViewRequested)}},
+      // These events open a tool of the scene. First, the pit view is closed. Then the state Scene handles the event.
+      {PitView, Event::SceneLayersMenuRequested, Scene, {StepToTrigger(Event::SceneLayersMenuRequested)}},
+      {PitView, Event::AdjustCalibrationRequested, Scene, {StepToTrigger(Event::AdjustCalibrationRequested)}},
+      {PitView, Event::DataCollectionRequested, Scene, {StepToTrigger(Event::DataCollectionRequested)}},
+      {PitView, Event::TagCreationRequested, Scene, {StepToTrigger(Event::TagCreationRequested)}},
+      {PitView, Event::ReportRequested, Scene, {StepToTrigger(Event::ReportRequested)}},
+      {PitView, Event::RealityCaptureRequested, Scene, {StepToTrigger(Event::RealityCaptureRequested)}},
+      {PitView, Event::PitViewRequested, Scene, {StepToTrigger(Event::PitViewRequested)}},
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
@@ -310,14 +310,14 @@ void MobileMainSceneManager::AddTransitions() {
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
        Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &SceneLoading::ShowScene, &SignIn::ShowDisclaimer} +
-           loadCompanyData},
+           loadCompanySteps},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::ResumeCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
        Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
-           loadCompanyData},
+           loadCompanySteps},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
        {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},

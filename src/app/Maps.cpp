@@ -100,8 +100,8 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// Moves and rotates the scene as the user has chosen on the map. If the new position is far away, reloads the scene
-// there, but not before the first calibration.
+// Moves the scene as the user has chosen on the map, and rotates it by newRotation, in degrees. If the new position is
+// far away, reloads the scene there, but not before the first calibration.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
   const double moveDistance =
       GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);

@@ -20,30 +20,30 @@ void Menus::OnFirstFrame() {
 void Menus::ShowToolsMenu() {
   CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
-  _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().Uploads(), ARMeshingFacade::IsMeshingSupported());
+  _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().UploadHistory(), ARMeshingFacade::IsMeshingSupported());
   auto& dataCollectionStatus = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
   dataCollectionStatus.DataCollectionButton = _toolsMenu->DataCollectionButton;
   dataCollectionStatus.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
   dataCollectionStatus.UpdateStatus();
-  const auto closeAndTriggerOn = [this](Event<>& request, MainSceneEvent event) {
+  const auto closeMenuAndTriggerOn = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
       HideToolsMenu();
       TriggerEvent(event);
     });
   };
-  closeAndTriggerOn(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  closeAndTriggerOn(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  closeAndTriggerOn(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  closeAndTriggerOn(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  closeAndTriggerOn(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
-  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::ReturnFromToolsMenu);
+  closeMenuAndTriggerOn(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  closeMenuAndTriggerOn(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  closeMenuAndTriggerOn(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  closeMenuAndTriggerOn(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  closeMenuAndTriggerOn(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::ReturnToPanels);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
   panels.HideInfoBubble();  // it would be visible through the tools menu
   panels.HidePlacemarkInformationHUD();
 }
 
-void Menus::ReturnFromToolsMenu() {
+void Menus::ReturnToPanels() {
   if (!_toolsMenu) return;
   HideToolsMenu();
   auto& panels = SingletonOf<Panels>();

@@ -28,7 +28,7 @@ class Menus : public MainScenePart {
 
  private:
   void ShowToolsMenu();
-  void ReturnFromToolsMenu();
+  void ReturnToPanels();  // closes the tools menu and shows the panels again
   void ShowMainMenu(bool isSceneRequest);
   void CreateMainMenu();
   void ShowOptionsMenu();

@@ -50,7 +50,7 @@ void MobileMainSceneManager::OnFirstFrame() {
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
-  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle the queued events first
+  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // queued events may open a form
   const auto allowedActivities = _allowedActivities.find(CurrentState());
   return allowedActivities != _allowedActivities.end() && std::ranges::count(allowedActivities->second, activity) > 0;
 }
@@ -61,8 +61,8 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingTouches() && HasTransitionFor(event))
-    BlockTaps();  // global actions need no block: they do not change the state
+  // Global actions do not block taps, because they do not change the state.
+  if (IsHandlingTouches() && HasTransitionFor(event)) BlockTaps();
   _fsm.TriggerEvent(event);
 }
 
@@ -106,7 +106,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-// Loads the options again even if they are loaded: they may be those of another company, from before this sign-in.
+// Loads the options even if they are already loaded, because they may belong to the company of the last sign-in.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
   Task<> optionsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
@@ -144,8 +144,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   SetLanguage(std::string(LanguageCode(options.Language)));
   _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
-  Positions& positions = SingletonOf<Positions>();
-  positions.GnssModeChanged();
+  Positions& positionsPart = SingletonOf<Positions>();
+  positionsPart.GnssModeChanged();
   SingletonOf<Panels>().ApplyOptions();
   SingletonOf<SceneMarkers>().SetGnssMarkerState(options.IsGnssLocationEnabled);
   SingletonOf<LocationCorrections>().InitHeightCorrectionState();
@@ -153,7 +153,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   ChangeFixedHeightMode();
 }
 
-// If the phone is mounted on a pole, its height is fixed. Otherwise the scene's height is corrected by tracking.
+// If the phone is mounted on a pole, keeps the ground at a fixed distance below the phone. Otherwise lets tracking
+// correct the scene's height.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
   const bool isHeightFixed = CurrentOptions().PhoneHeightOnPole().has_value();
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);

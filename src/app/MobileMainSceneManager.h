@@ -48,9 +48,9 @@ class MobileMainSceneManager : public Component {
 
   void LoadOptionsAfterSelection();
   void ReloadOptions();
-  void SynchronizeOptions();
-  void InstantiateObjectsRelatedOptions() {}  // does nothing, as these objects always exist
-  void UpdateRelationsAfterOptionsLoaded();
+  void SynchronizeOptions();                  // applies the options that depend on the active company
+  void InstantiateObjectsRelatedOptions() {}  // does nothing, as the objects that use the options always exist
+  void UpdateRelationsAfterOptionsLoaded();   // passes the options to the application's parts
   void ChangeFixedHeightMode();
 
   void InitSurfaceOffsetRelatedData();  // applies the surface offset, and updates the source of heights

@@ -111,7 +111,8 @@ void Panels::HideSceneScreenInfoPanel() {
   _sceneHud->Hide();
 }
 
-// Applies the user's options to the accuracy display. If they are not loaded yet, ApplyOptions() does it later.
+// Applies the user's options to the accuracy display. If they are not loaded yet, does nothing, because ApplyOptions()
+// will call this function again.
 void Panels::InitialezeSceneHudAccuracyBubble() {
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -119,7 +120,7 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
   _sceneHud->SetMeasurementAccuracyBubble(options.MeasurementSystem);
 }
 
-// Shows the simple accuracy bubble if, in landscape, the slider leaves no space for the detailed one.
+// In landscape, shows the simple accuracy bubble if the cross-section slider leaves no space for the detailed one.
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
   if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&

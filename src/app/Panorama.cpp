@@ -43,7 +43,7 @@ void Panorama::LoadStreetView() {
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
   _phonePositionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _fixedLocation->SetFixedLocationState(true);
-  _pictureRoutine =
+  _pictureLoadingRoutine =
       StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), pictureAzimuth));
 }
 
@@ -79,7 +79,7 @@ GeoCoordinate Panorama::ActualUserLocation() const {
 
 void Panorama::DestroyStreetView() {
   _log->LogInfo("FSM ACTION Destroy street view.");
-  _pictureRoutine.Stop();
+  _pictureLoadingRoutine.Stop();
   _fixedLocation->SetFixedLocationState(false);
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
     const GeoCoordinate userLocation = ActualUserLocation();
@@ -99,7 +99,7 @@ void Panorama::DestroyStreetView() {
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // already open, as when an info card is closed twice
+  if (_streetViewHUD) return;  // closing an info card opens the HUD, and may be requested twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
@@ -111,7 +111,7 @@ void Panorama::CloseStreetViewHUD() {
   CloseScreen(_streetViewHUD);
 }
 
-// Opens the slider for the camera's height. It starts at 2.5 m, as the pictures were taken from the roof of a car.
+// Opens the slider for the camera's height. It starts at 2.5 m, because the pictures were taken from a car's roof.
 void Panorama::CreateStreetViewAdjustmentController() {
   constexpr float CAMERA_HEIGHT_CENTIMETRES = 250;
   _previousUserHeight = TheUser().GetUserHeight();

@@ -19,7 +19,7 @@ void Positions::OnCreated() {
   const auto positioningObject = SceneObject::Create("Positioning");
   _ntpProvider = &positioningObject->Add<NtpProvider>();
   _gnssManager = &positioningObject->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // does not connect before the options are loaded, which contain the mode
+  _gnssManager->WaitForGnssMode();  // connects to no source until the options with the mode are loaded
   _positionAccuracyManager = &positioningObject->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_ntpProvider.Get());
@@ -44,7 +44,7 @@ void Positions::OnFirstFrame() {
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
-// False in the mode ExternalOnly: there, the receiver always corrects the scene, so the accuracy is not rated.
+// False in the mode ExternalOnly, because the receiver then corrects the scene all the time.
 bool Positions::IsAccuracyRated() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
 
 void Positions::GnssModeChanged() {
@@ -56,7 +56,8 @@ void Positions::GnssModeChanged() {
 }
 
 // Sets the antenna's offset from the phone: 0 for the phone's own antenna, otherwise the offset from the options.
-// Checks which source is in use now, because a source that the user has just chosen takes some seconds to start.
+// If a source is connected, uses its mode instead of the chosen one, because a newly chosen source takes some seconds
+// to start.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -80,7 +81,7 @@ void Positions::PauseAccuracyDetection() {
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
-// Stops rating the accuracy: in the street view, the scene is not at the user's position.
+// Stops rating the accuracy, because the scene is not at the user's position while the street view is open.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
   if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }

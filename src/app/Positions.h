@@ -15,10 +15,10 @@ class Positions : public MainScenePart {
   void OnFirstFrame() override;
 
   const std::shared_ptr<AntennaOffsetDetector>& GetAntennaOffsetDetector() const { return _antennaOffsetDetector; }
-  const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }
+  const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }  // stores the last phone poses
   const std::shared_ptr<IGeoidUndulationDetector>& GetUndulationDetector() const { return _undulationDetector; }
 
-  // Apply the user's options for the source of positions, and for the antenna's offset from the phone.
+  // These functions apply the user's options for the source of positions, and for the antenna's offset from the phone.
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 

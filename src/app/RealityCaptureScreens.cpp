@@ -12,7 +12,7 @@ namespace plom {
 
 void RealityCaptureScreens::OnFirstFrame() {
   _realityCaptureEntryPoint.emplace(SessionProperties());
-  SingletonOf<Panels>().ShowUploadCount(Uploads());
+  SingletonOf<Panels>().ShowUploadCount(UploadHistory());
 }
 
 void RealityCaptureScreens::CreateRealityCaptureMenu() {
@@ -23,8 +23,8 @@ void RealityCaptureScreens::CreateRealityCaptureMenu() {
   accuracyBubbles.Initialize(locationCorrections.CorrectionEvents(), options.MeasurementSystem,
                              locationCorrections.BubbleState());
   accuracyBubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
-  _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
-                                  &SingletonOf<GnssManager>(), _isScanMode);
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), UploadHistory(),
+                                  options.GnssMode, &SingletonOf<GnssManager>(), _isScanMode);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this,
                                                       &RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed);
 }
@@ -36,8 +36,7 @@ void RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed() {
 
 void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
 
-// Selects if the screen starts with scans or with videos when it is opened next. The screen checks if scans are
-// allowed.
+// Lets the capture screen start with scans if the company and the phone support them, otherwise with videos.
 void RealityCaptureScreens::SetRealityCaptureConfig() {
   _isScanMode->Data = ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
 }

@@ -11,7 +11,7 @@ class RealityCaptureScreens : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
-  std::shared_ptr<IRealityCapturesUploadHistory> Uploads() const {
+  std::shared_ptr<IRealityCapturesUploadHistory> UploadHistory() const {
     return _realityCaptureEntryPoint->RealityCapturesUploadHistory;
   }
 

@@ -28,14 +28,14 @@ void SceneLoading::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::ViewingRemotePlace)) {
     _log->LogError("Can't load scene since start location isn't set.");
-    return ResumeLocationCorrections();  // RequestSceneReload() may have paused them
+    return ResumeLocationCorrections();  // RequestSceneReload() may have paused the corrections
   }
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& startLocation = _startSceneLocation.GnssData.Location;
-  auto& options = SingletonOf<SceneOptions>();
-  options.DisableFixedHeight();
-  options.ApplyDisplayOptions();
+  auto& sceneOptions = SingletonOf<SceneOptions>();
+  sceneOptions.DisableFixedHeight();
+  sceneOptions.ApplyDisplayOptions();
   SingletonOf<SceneMarkers>().ShowMarkers();
   _sceneLoadingRoutine.Stop();
   _sceneLoadingRoutine = StartRoutine(LoadSceneAndNotify(
@@ -83,8 +83,8 @@ void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   if (!_reloadRequestRoutine.IsRunning()) _reloadRequestRoutine = StartRoutine(RequestSceneReload());
 }
 
-// Checks every second if the current state can reload the scene, and requests the reload. Only the states Scene and Map
-// can do so. ReloadSceneAtCorrectedPlace() stops this routine.
+// Requests the reload once a second while the current state can reload the scene. Only the states Scene and Map can do
+// this. ReloadSceneAtCorrectedPlace() stops this routine.
 Routine SceneLoading::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {

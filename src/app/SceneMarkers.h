@@ -13,7 +13,7 @@ class SceneMarkers : public MainScenePart {
   void OnFirstFrame() override;
   void OnEveryFrame() override;
 
-  void SetGnssMarkerState(bool state);
+  void SetGnssMarkerState(bool state);  // shows or hides the pin
   // The markers are the pin and the letters. They are hidden during the calibration, while the user records a video or
   // scan, and after the sign-out. ShowMarkers() shows the letters, and also the pin if the options allow it.
   void HideMarkers();

@@ -36,9 +36,9 @@ class SceneNotices : public MainScenePart {
 
   bool IsLocationServiceOff();
   bool MaySceneBeMisplaced() const;  // true if the scene has drifted, or if the position is uncertain
-  bool IsPositionMeasured() const;
+  bool CanLocateByGnss() const;
   bool CanAdjustScene() const;  // true if "Adjust" can correct the scene
-  const char* FindTrackingProblem() const;
+  const char* FindTrackingProblemKey() const;
   bool IsReceiverInaccurate() const;
   bool IsPoleHeightWrong();
 
@@ -47,8 +47,8 @@ class SceneNotices : public MainScenePart {
   double _groupShownSince = 0;  // monotonic seconds
   PersistentWarning _sceneWarning, _phoneWarning;
   bool _isLocationServiceOff = false;
-  bool _needsCalibration = false;              // the scene is misplaced, and "Adjust" cannot correct it
-  bool _wasPositionMeasured = false;           // result of the last update; false if the scene was not misplaced
+  bool _needsCalibration = false;              // the scene may be misplaced, and "Adjust" cannot correct it
+  bool _couldLocateByGnss = false;             // CanLocateByGnss() at the last update; false if the scene was right
   std::optional<float> _previousHeightOnPole;  // metres; the phone's height in the options at the last check
   double _heightOnPoleChangedAt = 0;           // monotonic seconds
   bool _isPoleHeightWrong = false;

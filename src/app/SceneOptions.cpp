@@ -18,37 +18,37 @@ void SceneOptions::OnCreated() {
 void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
-  const auto applyOnChange = [&](auto& optionChanged, auto setter) {
-    optionChanged.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
+  const auto applyOnChange = [&](auto& optionChangedEvent, auto setter) {
+    optionChangedEvent.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
   applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
   applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
   using Options = ApplicationOptions;
-  // Applies an option each time it changes, and also when ApplyDisplayOptions() is called.
-  const auto applyDisplayOption = [&](auto& optionChanged, auto option, auto setter) {
-    applyOnChange(optionChanged, setter);
+  // From now on, the setter applies the option each time it changes, and also when ApplyDisplayOptions() is called.
+  const auto connectDisplayOption = [&](auto& optionChangedEvent, auto option, auto setter) {
+    applyOnChange(optionChangedEvent, setter);
     _displayOptionSetters.push_back([&scene, option, setter](const Options& currentOptions) {
       std::invoke(setter, scene, currentOptions.*option);
     });
   };
-  applyDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
-  applyDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
-                     &ISceneManager::ChangeProjectionType);
-  applyDisplayOption(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType,
-                     &ISceneManager::ChangeSurfaceShadingType);
-  applyDisplayOption(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
-                     &ISceneManager::ChangeProjectionAutosize);
-  applyDisplayOption(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
-  applyDisplayOption(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines,
-                     &ISceneManager::ChangeOutlinesVisiblity);
+  connectDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
+  connectDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
+                       &ISceneManager::ChangeProjectionType);
+  connectDisplayOption(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType,
+                       &ISceneManager::ChangeSurfaceShadingType);
+  connectDisplayOption(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
+                       &ISceneManager::ChangeProjectionAutosize);
+  connectDisplayOption(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
+  connectDisplayOption(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines,
+                       &ISceneManager::ChangeOutlinesVisiblity);
 
-  applyDisplayOption(
+  connectDisplayOption(
       options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
-  const auto updateHeightOnChange = [&](auto& optionChanged) {
-    optionChanged.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
+  const auto updateHeightOnChange = [&](auto& optionChangedEvent) {
+    optionChangedEvent.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
   updateHeightOnChange(options.OnIsFixedHeightEnabledChanged);
   updateHeightOnChange(options.OnIsGnssElevationEnabledChanged);

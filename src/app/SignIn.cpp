@@ -62,13 +62,13 @@ void SignIn::OnFirstFrame() {
 
 void SignIn::HandlePendingLink() {
   const auto link = _deepLinkReceiver->NewestPendingSignIn();
-  if (!link) return CancelTimer(LINK_TIMER);  // there is no link left to handle
+  if (!link) return CancelTimer(LINK_TIMER);
   if (CanSignInAgain(*link)) return SignInAgain(*link);
   TryLeaveScreen(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// True if a link for the same team can sign the user in again while the current screen stays open. So the user can
-// still send a form that is open.
+// True if the link can sign the user in again while the current screen stays open, so that the user can still send an
+// open form. The link must be for the active team. False if the screen can be left: then the usual sign-in is opened.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
   if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
@@ -104,7 +104,7 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
   StartTimer(LINK_TIMER, RetryPause::SIGN_IN_PAUSE_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
-// Cancels the sign-in that SignInAgain() has started: a late response would overwrite the next user's identity.
+// Cancels the sign-in by SignInAgain(), because a late response would overwrite the next user's identity.
 void SignIn::StopSigningInAgain() {
   _newSignInRoutine.Stop();
   _companyLoadingRoutine.Stop();
@@ -144,11 +144,11 @@ void SignIn::OnPause(bool isPaused) {
 void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authorize()); }
 
 Routine SignIn::Authorize() {
-  const PermissionsManager permissions;
-  while (!permissions.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
+  const PermissionsManager permissionsManager;
+  while (!permissionsManager.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
   const std::vector<std::string> otherPermissions{MobilePermissions::EXTERNAL_STORAGE_WRITE,
                                                   MobilePermissions::LOCATION, MobilePermissions::VOICE_RECORD};
-  co_yield permissions.RequestPermissions(otherPermissions);
+  co_yield permissionsManager.RequestPermissions(otherPermissions);
   ContinueIfPermissionsGranted();
 }
 
@@ -226,8 +226,8 @@ void SignIn::AlreadySignedIn() {
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
   StopSigningInAgain();
-  // The debug menu would cover the sign-in screen. Devices with access to all companies (SuperDevice) keep it open,
-  // because they use it to sign in again.
+  // Closes the debug menu, because it would cover the sign-in screen. Devices with access to all companies
+  // (SuperDevice) keep the menu open, because they use it to sign in again.
   if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();
 }

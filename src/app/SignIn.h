@@ -20,14 +20,14 @@ class SignIn : public MainScenePart {
   void StopAuthorization();
   void AddNewCompany();
   void StopAddingNewCompany();
-  void AlreadySignedOut();
-  void AlreadySignedIn();
+  void AlreadySignedOut();  // only shows a message
+  void AlreadySignedIn();   // only shows a message
   void SignOut();
 
   void CreateClosableCompanyMenu() { CreateCompanySelectionMenu(true, true); }
   void DestroyCompaniesMenu();
   void ShowDisclaimer();
-  void StoreCompanyChangedEvent();
+  void StoreCompanyChangedEvent();  // sends the event to the telemetry
 
  private:
   Routine Authorize();
@@ -56,7 +56,7 @@ class SignIn : public MainScenePart {
   RoutineHandle _authorizationRoutine;
   RoutineHandle _newSignInRoutine;       // signs in again, while the current screen stays open
   RoutineHandle _companyLoadingRoutine;  // loads the companies after signing in again
-  bool _isLinkFailureReported = false;   // the user has seen that the newest link does not work yet
+  bool _isLinkFailureReported = false;   // the user was told that the newest link has not worked yet
 };
 
 }  // namespace plom

@@ -19,7 +19,7 @@ void TagScreens::OnCreated() {
 void TagScreens::OnFirstFrame() {
   SingletonOf<SceneManager>().OnTagSelected.AddListener(this, &TagScreens::TagSelected);
   SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) {
-    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // before the info card opens
+    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // an info card replaces it
   });
 }
 
@@ -32,12 +32,12 @@ void TagScreens::TagSelected(const TagPtr& tag) {
 
 void TagScreens::ShowTagPreview() {
   HideTagPreview();
-  auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
-  _tagPreviewInstance = &menu.Object();
-  TriggerOn(menu.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
-  TriggerOn(menu.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
-  TriggerOn(menu.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
-  menu.Initialize(_selectedTag);
+  auto& tagPreview = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+  _tagPreviewInstance = &tagPreview.Object();
+  TriggerOn(tagPreview.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
+  TriggerOn(tagPreview.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
+  TriggerOn(tagPreview.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
+  tagPreview.Initialize(_selectedTag);
 }
 
 // Opens a screen on which the user creates, edits or moves a tag. Replaces such a screen if it is still open.

@@ -51,9 +51,9 @@ Routine UnattendedCalibration::Calibrate() {
     const auto fixTask = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield fixTask.Run();
     fix = fixTask.IsFaulted() ? GnssData() : fixTask.Result();
-    const double deadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
+    const double nextFixDeadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
     while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().TrackedSince() &&
-           CurrentClock().MonotonicSeconds() < deadline) {
+           CurrentClock().MonotonicSeconds() < nextFixDeadline) {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
     }

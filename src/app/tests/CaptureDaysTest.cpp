@@ -639,7 +639,9 @@ class CaptureDayTest : public CaptureRig {
 
   // ---- videos ----
 
-  static IRealityCapturesUploadHistory& UploadHistory() { return *SingletonOf<RealityCaptureScreens>().Uploads(); }
+  static IRealityCapturesUploadHistory& UploadHistory() {
+    return *SingletonOf<RealityCaptureScreens>().UploadHistory();
+  }
 
   void RecordVideo() {
     TriggerEventAndWait(Event::RealityCaptureRequested, State::RealityCapture);
