@@ -17,11 +17,11 @@ void AddPhotoScreen(Note& note, SceneObject& screen) {
   note.CapturingScreen = &AddCameraScreen(screen, "Camera");
   auto& photoButton = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
   photoButton.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
-  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // thin dark ring inside the white button
-  border.SetSprite(DiscSprite());
-  border.IsHittable = false;
-  RectOf(border.Object()).FillParent(4, 4, 4, 4);
-  border.Object().SetAsFirstSibling();
+  auto& darkRing = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // inside the white button
+  darkRing.SetSprite(DiscSprite());
+  darkRing.IsHittable = false;
+  RectOf(darkRing.Object()).FillParent(4, 4, 4, 4);
+  darkRing.Object().SetAsFirstSibling();
 
   auto& videoButton = AddIconButton(*note.CapturingScreen, "Film", ICON_VIDEO, Background::Glass);
   const RectTransform& photoButtonRect = RectOf(photoButton.Object());
@@ -45,24 +45,26 @@ void AddVideoScreen(Note& note, SceneObject& screen) {
 // Adds a preview of the photo or video to the form, with a button that takes a new one.
 ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float PORTRAIT_HEIGHT = 200, LANDSCAPE_HEIGHT = 110, BUTTON_WIDTH = 130;
-  SceneObject& panel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
-  const auto updateHeight = [&panel](ScreenOrientation) {  // reduces the height of the preview in landscape
-    RectOf(panel).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
-    RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls the form to its top
+  SceneObject& previewPanel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
+  // Reduces the height of the preview in landscape.
+  const auto updatePreviewHeight = [&previewPanel](ScreenOrientation) {
+    RectOf(previewPanel)
+        .SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
+    RectOf(*previewPanel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls the form to its top
   };
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, updateHeight);
-  updateHeight({});
-  auto& picture = AddImage(panel, "Picture");
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, updatePreviewHeight);
+  updatePreviewHeight({});
+  auto& picture = AddImage(previewPanel, "Picture");
   picture.SetPreserveAspect(true);
   picture.IsHittable = false;
   RectOf(picture.Object()).FillParent(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
   auto& retakeButton =
-      AddActionButton(panel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
+      AddActionButton(previewPanel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
   RectOf(retakeButton.Object())
       .PlaceAtAnchor({1, 0}, {BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
   retakeButton.Clicked.AddListener(&note, retake);
-  panel.SetActive(false);
-  panel.SetAsFirstSibling();
+  previewPanel.SetActive(false);
+  previewPanel.SetAsFirstSibling();
   return picture;
 }
 

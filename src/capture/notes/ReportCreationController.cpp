@@ -18,7 +18,7 @@ namespace {
 
 constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "NotesAudio";
 constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
-constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
+constexpr const char* RECORDING_FAILED_KEY = "RealityCapture/recording_failed";
 
 void LockPortrait() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
 void AllowAllOrientations() { CurrentPhone().Screen->AllowEveryOrientation(); }
@@ -48,13 +48,13 @@ void ReportCreationController::CreateStates() {
   });
   _fsm.CreateState(ReportEditing)
       .Enter([](Note& note) {
-        note.ShowMedia();
-        note.EditingScreen().SetActive(true);
+        note.ShowMediaPreview();
+        note.FormScreen().SetActive(true);
         if (note._media.back()->HasFailed) note.RetakeVideoRequested();
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
-        note.EditingScreen().SetActive(false);
+        note.FormScreen().SetActive(false);
       });
   _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending));
   _fsm.CreateState(RecordingVoice).Exit([](Note& note) { note.RecordScreen->RemoveRecordingView(); });
@@ -129,8 +129,8 @@ void ReportCreationController::OnDestroyed() {
 // ---- questions ----
 
 void ReportCreationController::AskToRemove(const char* question, void (ReportCreationController::*remove)()) {
-  EditingScreen().SetActive(false);
-  const auto showForm = [this] { EditingScreen().SetActive(true); };
+  FormScreen().SetActive(false);
+  const auto showForm = [this] { FormScreen().SetActive(true); };
   const auto removeAndShowForm = [this, remove, showForm] {
     (this->*remove)();
     showForm();
@@ -143,7 +143,7 @@ void ReportCreationController::AskToDiscard(SceneObject& screen) {
   Dialog->AskToDiscard([this] { FinishReporting(); }, [&screen] { screen.SetActive(true); });
 }
 
-void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(EditingScreen()); }
+void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(FormScreen()); }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
   AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoiceMessage);
@@ -159,7 +159,8 @@ void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
   std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
   const bool hasEarlierMedia = !_media.empty();
-  // Without a photo or video, this button closes the note. The user must confirm this if the form has content.
+  // If the user has taken a photo or video before, returns to the form. Otherwise closes the note, which the user must
+  // confirm if the form has other content.
   const bool hasFormContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
   if (!hasEarlierMedia && hasFormContent) return AskToDiscard(*CapturingScreen);
@@ -198,7 +199,7 @@ Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
   note->_media = {photo};
 }
 
-void ReportCreationController::ShowMedia() {
+void ReportCreationController::ShowMediaPreview() {
   const NoteMedia& media = *_media.back();
   const bool isVideo = media.IsVideo();
   (isVideo ? VideoPreview : PhotoPreview)->SetTexture(media.Preview);
@@ -225,7 +226,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
     note->LocateMedia(video);
   } catch (...) {
     note->_log->LogException(std::current_exception());
-    NotifyUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
     note->RetakeVideoRequested();
     co_return;
   }
@@ -247,7 +248,7 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   const auto handleFinishedRecording = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
                                            const std::filesystem::path& file, const std::string& failure) {
     const NoteMediaPtr video = weakVideo.lock();
-    NoteMedia discardedVideo;  // its destructor deletes the file if the video is no longer needed
+    NoteMedia discardedVideo;  // deletes the file if the note no longer has this video
     (video ? *video : discardedVideo).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
@@ -255,15 +256,15 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
-// Called when a video's file is complete or has failed. If the latest video has failed, the camera screen opens again:
-// at once if the form is open, else when the user returns to the form.
+// Called when a video is complete or has failed. A complete video replaces all earlier photos and videos. If the latest
+// video has failed, the camera screen opens again: at once if the form is open, else when the user returns to the form.
 void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure) {
   const auto videoIterator = std::ranges::find(_media, video);
   if (failure.empty()) return void(_media.erase(_media.begin(), videoIterator));
   _log->LogError(failure);
   video->HasFailed = true;
   if (video != _media.back()) return;
-  NotifyUser(NotificationType::Error, RECORDING_FAILED);
+  NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
 }
 
@@ -296,7 +297,7 @@ void ReportCreationController::RemoveVoiceMessage() {
 
 void ReportCreationController::ShowPermissionScreen() {
   RemoveVoiceMessage();
-  RecordScreen->ShowPermissionScreen(EditingScreen());
+  RecordScreen->ShowPermissionScreen(FormScreen());
 }
 
 // ---- the link ----
@@ -329,7 +330,8 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   co_yield sending;
 }
 
-// Waits until the video is complete. Throws if it has failed. The user sees the message of HandleFinishedVideo().
+// Waits until the note's video is complete. Throws if the video has failed, but HandleFinishedVideo() shows the message
+// about this failure.
 Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
   const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};

@@ -78,11 +78,11 @@ class ReportCreationController : public Component {
   void CancelRecordingVoice();
   void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
   void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
-  void CancelButtonPressed();  // handles Close on the camera screen and Cancel on the link screen
-  void DismissChangesButtonPressed();
+  void CancelButtonPressed();          // handles Close on the camera screen and Cancel on the link screen
+  void DismissChangesButtonPressed();  // asks the user whether to discard the note
   void RemoveVoiceButtonClicked();
   void RemoveLinkButtonClicked();
-  void ObjectSelected(const PlacemarkPtr& placemark);
+  void ObjectSelected(const PlacemarkPtr& placemark);  // links the placemark to the note
 
   ReportState State() const { return _fsm.GetCurrentState(); }
 
@@ -98,12 +98,12 @@ class ReportCreationController : public Component {
   void AddTransitions();
   void FinishReporting() { ReportingFinished.Invoke(); }
 
-  SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  // Hides the form until the user has answered.
+  SceneObject& FormScreen() const { return CommentScreen->Object(); }
+  // Both functions hide the current screen while they ask the user for a confirmation.
   void AskToRemove(const char* question, void (ReportCreationController::*remove)());
   void AskToDiscard(SceneObject& screen);
 
-  void ShowMedia();
+  void ShowMediaPreview();
   void LocateMedia(const NoteMediaPtr& media);
   static Routine TakePhoto(ReportCreationController* note);
 
@@ -127,11 +127,11 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last one is sent; earlier ones are kept until its file is complete
+  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until the last one is complete
   Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
   double _videoStartedAt = 0;
-  bool _shouldKeepVoiceMessage = false;  // false after the user has cancelled the recording
+  bool _shouldKeepVoiceMessage = false;  // set when a recording is requested, cleared if the user cancels it
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};
 };

@@ -31,10 +31,10 @@ void AudioPlayer::OnEveryFrame() {
 
 void AudioPlayer::UpdateDisplay(double positionSeconds) {
   if (!TimerText) return;  // the screen is being destroyed
-  const double length = _clip ? _clip->DurationSeconds() : 0;
-  TimerText->SetText(FormatDuration(length - positionSeconds));
+  const double clipSeconds = _clip ? _clip->DurationSeconds() : 0;
+  TimerText->SetText(FormatDuration(clipSeconds - positionSeconds));
   TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal,
-                            length > 0 ? static_cast<float>(positionSeconds / length) : 0);
+                            clipSeconds > 0 ? static_cast<float>(positionSeconds / clipSeconds) : 0);
   PlayButton->SetActive(!IsPlaying());
   StopButton->SetActive(IsPlaying());
 }

@@ -22,7 +22,7 @@ BaseTagCreationBehaviour::BaseTagCreationBehaviour()
 void BaseTagCreationBehaviour::OnCreated() {
   PositionTranslationScreen->NextButton->Clicked.AddListener(this, [this] {
     if (!CheckTracking()) return;
-    PositionTranslationScreen->ReleaseTarget();  // the preview stays in place if the user lowers the phone
+    PositionTranslationScreen->ReleaseTarget();  // the preview must not move when the user lowers the phone
     _fsm.TriggerEvent(Event::NextStepRequested);
   });
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
@@ -75,8 +75,8 @@ void BaseTagCreationBehaviour::HandleLinkButtons() {
   const ButtonPairController& linkRow = *Content->LinkedPlacemarkPreview->ButtonPair;
   linkRow.AddButton->Clicked.AddListener(this, CreateTrigger(Event::LinkTagRequested));
   linkRow.RemoveButton->Clicked.AddListener(this, [this] { AskToRemove([this] { SetLinkedPlacemark(nullptr); }); });
-  Linker->CancelButton->Clicked.AddListener(this, CreateTrigger(Event::Canceled));
-  Linker->PlacemarkSelected.AddListener(this, [this](const PlacemarkPtr& placemark) {
+  LinkScreen->CancelButton->Clicked.AddListener(this, CreateTrigger(Event::Canceled));
+  LinkScreen->PlacemarkSelected.AddListener(this, [this](const PlacemarkPtr& placemark) {
     SetLinkedPlacemark(placemark);
     _fsm.TriggerEvent(Event::TagLinked);
   });
@@ -107,14 +107,14 @@ void BaseTagCreationBehaviour::CreateStates() {
   const auto addStateWithoutPreview = [this](State state, const Ref<SceneObject>& screen) {
     const auto showScreen = [screen](bool isVisible) {
       return [screen, isVisible](BaseTagCreationBehaviour& tagScreen) {
-        tagScreen.PreviewInstance().SetActive(!isVisible);
+        tagScreen.TagPreview().SetActive(!isVisible);
         screen->SetActive(isVisible);
       };
     };
     _fsm.CreateState(state).Enter(showScreen(true)).Exit(showScreen(false));
   };
   addStateWithoutPreview(State::CapturingPhoto, CapturingScreen);
-  addStateWithoutPreview(State::LinkingTag, &Linker->Object());
+  addStateWithoutPreview(State::LinkingTag, &LinkScreen->Object());
   _fsm.CreateState(State::RecordingVoice).Exit([](BaseTagCreationBehaviour& tagScreen) {
     tagScreen.VoiceRecorder->RemoveRecordingView();
   });
@@ -148,7 +148,7 @@ void BaseTagCreationBehaviour::AddEditingTransitions() {
   addTransition(State::LinkingTag, Event::Canceled, editingState);
 }
 
-SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
+SceneObject& BaseTagCreationBehaviour::TagPreview() {
   if (!_tagPreview) {
     const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
     _tagPreview = Instantiate(&BuildTagSign, "TagPreview", &scene.GetSceneRootContainer());
@@ -161,7 +161,7 @@ SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
 
 void BaseTagCreationBehaviour::TypeChanged(TagType type) {
   _tagType = type;
-  PreviewInstance().Get<MobileTagController>()->ChangeTagType(type);
+  TagPreview().Get<MobileTagController>()->ChangeTagType(type);
 }
 
 // Takes a new photo. The previous photo is kept until the new one is complete.
@@ -252,11 +252,12 @@ void AddPhotoScreen(SceneObject& screen, BaseTagCreationBehaviour& tagScreen) {
   SceneObject& photoScreen = AddRectangle(screen, "Capturing");
   RectOf(photoScreen).FillParent();
   photoScreen.SetActive(false);
-  auto& ring = AddImage(photoScreen, "MakePhoto", WHITE);
-  ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).PlaceAtAnchor({0.5f, 0}, Vector2(BUTTON_SIZE), {0, 2 * SCREEN_MARGIN});
-  RectOf(AddIcon(ring.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object()).SetSizeDelta(Vector2(BUTTON_SIZE / 2));
-  tagScreen.MakePhotoButton = &ring.Object().Add<Button>();
+  auto& photoButton = AddImage(photoScreen, "MakePhoto", WHITE);
+  photoButton.SetSprite(DiscSprite());
+  RectOf(photoButton.Object()).PlaceAtAnchor({0.5f, 0}, Vector2(BUTTON_SIZE), {0, 2 * SCREEN_MARGIN});
+  RectOf(AddIcon(photoButton.Object(), "Icon", ICON_CAMERA, TEXT_COLOUR).Object())
+      .SetSizeDelta(Vector2(BUTTON_SIZE / 2));
+  tagScreen.MakePhotoButton = &photoButton.Object().Add<Button>();
   tagScreen.CancelPhotoButton = &AddCloseButtonOverScene(photoScreen);
   tagScreen.CapturingScreen = &photoScreen;
 }
@@ -277,7 +278,7 @@ void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& tagScreen, std:
   tagScreen.Toggles.front().Toggle->SetOnSilently(true);
   AddPhotoScreen(screen, tagScreen);
   tagScreen.VoiceRecorder = &AddVoiceRecorder(screen);
-  tagScreen.Linker = &AddPlacemarkPicker(root);
+  tagScreen.LinkScreen = &AddPlacemarkPicker(root);
   tagScreen.Dialog = &AddConfirmationDialog(root);
 }
 

@@ -58,7 +58,7 @@ class BaseTagCreationBehaviour : public Component {
   Ref<SceneObject> CapturingScreen;
   Ref<Button> MakePhotoButton, CancelPhotoButton;
   Ref<VoiceRecordController> VoiceRecorder;
-  Ref<LinkerTagController> Linker;
+  Ref<LinkerTagController> LinkScreen;
   Ref<DialogScreenController> Dialog;
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
@@ -70,10 +70,10 @@ class BaseTagCreationBehaviour : public Component {
  protected:
   BaseTagCreationBehaviour();
 
-  virtual void SetupFsmTransitions() = 0;  // between choosing the position, the form and sending
+  virtual void SetupFsmTransitions() = 0;  // adds the transitions between choosing the position, the form and sending
   virtual void Discard() = 0;
 
-  SceneObject& PreviewInstance();  // the tag's preview in the scene; created on first use
+  SceneObject& TagPreview();  // the tag's preview in the scene; created on first use
   // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
   // the previous step: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
   void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
@@ -81,8 +81,8 @@ class BaseTagCreationBehaviour : public Component {
   Routine UploadMedia();
   // Returns the tag with the content that the user has entered, but without a location.
   TagsApiClient::Tag CreateTagData() const;
-  GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
-  void CreateTag(const TagPtr& tag) const;
+  GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;  // altitude: metres above the ground
+  void CreateTag(const TagPtr& tag) const;  // adds the tag's marker to the scene, or replaces the old marker
   void TypeChanged(TagType type);
   void SetLinkedPlacemark(const PlacemarkPtr& placemark);
 

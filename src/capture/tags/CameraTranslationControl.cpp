@@ -15,7 +15,7 @@ constexpr double NEVER = std::numeric_limits<double>::infinity();
 
 std::string FormatMetres(float metres) { return FormatNumberForUser(metres, 2, 2) + "m"; }
 
-// Arranges the panel's widgets side by side in landscape. The panel is then so low that the object stays visible.
+// Arranges the panel's widgets side by side in landscape, because a higher panel would cover the placed object.
 void ArrangePanel(SceneObject& panel) {
   constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
@@ -41,7 +41,7 @@ void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
   _movedObject = targetObject;
   SetDistance(distance);
-  ShowDepth();
+  ShowObjectDepth();
 }
 
 void CameraTranslationControl::SetDistance(float metres) {
@@ -75,10 +75,10 @@ void CameraTranslationControl::FollowCamera() {
       _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
   if (surfacePoint && glm::distance(*surfacePoint, targetPoint) < SNAPPING_DISTANCE) targetPoint = *surfacePoint;
   _movedObject->SetPosition(targetPoint);
-  ShowDepth();
+  ShowObjectDepth();
 }
 
-void CameraTranslationControl::ShowDepth() {
+void CameraTranslationControl::ShowObjectDepth() {
   const float heightAboveGround =
       _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
   DepthValue->SetText(FormatMetres(std::abs(heightAboveGround)));
@@ -88,20 +88,21 @@ void CameraTranslationControl::ShowDepth() {
 
 CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
   constexpr float VALUE_ROW_HEIGHT = 46;
-  SceneObject& object = AddRectangle(screen, "PositionTranslation");
-  RectOf(object).FillParent();
-  object.SetActive(false);  // OnCreated() must run only when all members are set
-  auto& control = object.Add<CameraTranslationControl>();
-  control.CloseButton = &AddCloseButtonOverScene(object);
+  SceneObject& controlObject = AddRectangle(screen, "PositionTranslation");
+  RectOf(controlObject).FillParent();
+  controlObject.SetActive(false);  // OnCreated() must run only when all members are set
+  auto& control = controlObject.Add<CameraTranslationControl>();
+  control.CloseButton = &AddCloseButtonOverScene(controlObject);
 
-  SceneObject& panel = AddControlPanel(object);
+  SceneObject& panel = AddControlPanel(controlObject);
   SceneObject& hintAndValues = AddRectangle(panel, "Place");
   hintAndValues.Add<ListLayout>().Spacing = SCREEN_SPACING;
   AddText(hintAndValues, "Hint", Localise("Tags/placing_hint"),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   SceneObject& valueRow = AddRectangle(hintAndValues, "Values");
   RectOf(valueRow).SetSizeDelta({0, VALUE_ROW_HEIGHT});
-  const auto addValue = [&](const char* name, float columnIndex, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
+  const auto addValueColumn = [&](const char* name, float columnIndex, Ref<TextGraphic>& label,
+                                  Ref<TextGraphic>& value) {
     SceneObject& valueColumn = AddRectangle(valueRow, name);
     RectOf(valueColumn)
         .SetAnchors({columnIndex / 2, 0}, {(columnIndex + 1) / 2, 1})
@@ -113,9 +114,9 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
     RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
   };
   Ref<TextGraphic> distanceLabel;
-  addValue("Distance", 0, distanceLabel, control.DistanceValue);
+  addValueColumn("Distance", 0, distanceLabel, control.DistanceValue);
   distanceLabel->SetText(Localise("Tags/distance"));
-  addValue("Depth", 1, control.DepthLabel, control.DepthValue);
+  addValueColumn("Depth", 1, control.DepthLabel, control.DepthValue);
   control.NextButton = &AddActionButton(panel, "Next", std::move(nextCaption));
 
   ArrangePanel(panel);

@@ -31,7 +31,7 @@ class CameraTranslationControl : public Component {
  private:
   void Swipe(const PointerEvent& pointer);
   void FollowCamera();
-  void ShowDepth();
+  void ShowObjectDepth();
 
   Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null

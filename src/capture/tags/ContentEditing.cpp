@@ -11,7 +11,7 @@ namespace {
 constexpr float MIN_COMMENT_HEIGHT = 84;  // the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
-InputField& AddComment(SceneObject& list) {
+InputField& AddCommentField(SceneObject& list) {
   auto& field = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
   field.IsMultiLine = true;
   for (const auto& text : {field.TextArea, field.Placeholder}) {
@@ -48,22 +48,22 @@ void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& se
 }
 
 ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
-  SceneObject& object = AddRectangle(screen, "ContentEditing");
-  RectOf(object).FillParent();
-  auto& container = object.Add<ContentEditingUIContainer>();
-  container.Panel = &AddSheetPanel(object, object, "Panel", std::move(title));
-  SceneObject& sheet = container.Panel->Object();
+  SceneObject& formObject = AddRectangle(screen, "ContentEditing");
+  RectOf(formObject).FillParent();
+  auto& form = formObject.Add<ContentEditingUIContainer>();
+  form.Panel = &AddSheetPanel(formObject, formObject, "Panel", std::move(title));
+  SceneObject& sheet = form.Panel->Object();
   SceneObject& list = AddScrollingList(sheet, "List", true);
   list.Parent()->Add<FocusedFieldScroller>();
-  container.List = &list;
-  container.TextNoteInputField = &AddComment(list);
-  container.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));
-  container.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
-  container.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
-  container.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
-  container.SubmitButton = &AddActionButton(AddFooter(sheet), "Submit", std::move(submitCaption));
-  object.SetActive(false);
-  return container;
+  form.List = &list;
+  form.TextNoteInputField = &AddCommentField(list);
+  form.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));
+  form.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
+  form.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
+  form.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
+  form.SubmitButton = &AddActionButton(AddFooter(sheet), "Submit", std::move(submitCaption));
+  formObject.SetActive(false);
+  return form;
 }
 
 std::vector<TagToggle> AddTagTypes(SceneObject& list) {

@@ -47,35 +47,35 @@ void LinkerTagController::OnPlacemarkSelectButtonClick() {
 
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   constexpr float RING_SIZE = 44, DOT_SIZE = 16, BUBBLE_WIDTH = 260;
-  SceneObject& picker = AddRectangle(screenRoot, "PlacemarkPicker");
-  RectOf(picker).FillParent();
-  picker.SetActive(false);  // OnCreated() must run only when all members are set
-  auto& linker = picker.Add<LinkerTagController>();
+  SceneObject& pickerObject = AddRectangle(screenRoot, "PlacemarkPicker");
+  RectOf(pickerObject).FillParent();
+  pickerObject.SetActive(false);  // OnCreated() must run only when all members are set
+  auto& picker = pickerObject.Add<LinkerTagController>();
 
   const auto addCursor = [&](const char* name, std::string_view icon, float size, Colour colour) {
-    auto& cursor = AddIcon(picker, name, icon, colour);
+    auto& cursor = AddIcon(pickerObject, name, icon, colour);
     RectOf(cursor.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(size));
     return &cursor.Object();
   };
   addCursor("Cursor", "o 12 12 10", RING_SIZE, WHITE);
-  linker.HighlightedCursor = addCursor("HighlightedCursor", ". 12 12 10", DOT_SIZE, ACCENT_COLOUR);
-  linker.HighlightedCursor->SetActive(false);
+  picker.HighlightedCursor = addCursor("HighlightedCursor", ". 12 12 10", DOT_SIZE, ACCENT_COLOUR);
+  picker.HighlightedCursor->SetActive(false);
 
-  SceneObject& bubble = AddRectangle(picker, "Bubble");
+  SceneObject& bubble = AddRectangle(pickerObject, "Bubble");
   RectOf(bubble).PlaceAtAnchor({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_TARGET_SIZE}, {0, RING_SIZE + TOUCH_TARGET_SIZE / 2});
   BuildLinkObjectInfoBubble(bubble);
-  linker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
+  picker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
   bubble.SetActive(false);
 
-  SceneObject& panel = AddControlPanel(picker);
+  SceneObject& panel = AddControlPanel(pickerObject);
   AddText(panel, "Hint", Localise("Tags/link_hint"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   SceneObject& row = AddButtonRow(panel);
-  linker.CancelButton =
+  picker.CancelButton =
       &AddActionButton(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  linker.SelectButton = &AddActionButton(row, "Select", Localise("Tags/link"));
-  linker.SelectButton->SetInteractable(false);
-  return linker;
+  picker.SelectButton = &AddActionButton(row, "Select", Localise("Tags/link"));
+  picker.SelectButton->SetInteractable(false);
+  return picker;
 }
 
 void LinkedPlacemarkPreviewController::Show(const PlacemarkBaseDataViewModel& model) {
@@ -97,25 +97,25 @@ void LinkedPlacemarkPreviewController::Show(const std::string& name, const std::
 }
 
 LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
-  auto& pair = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
-  auto& preview = pair.Object().Add<LinkedPlacemarkPreviewController>();
-  preview.ButtonPair = &pair;
+  auto& linkRow = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
+  auto& preview = linkRow.Object().Add<LinkedPlacemarkPreviewController>();
+  preview.ButtonPair = &linkRow;
 
-  SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
-  const RectTransform& pictureRect = RectOf(pair.PreviewImage->Object());
+  SceneObject& symbol = AddRectangle(*linkRow.ButtonPreview, "Symbol");
+  const RectTransform& pictureRect = RectOf(linkRow.PreviewImage->Object());
   RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
                                {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
   BuildSymbol(*preview.Symbol);
-  pair.PreviewImage->Object().SetActive(false);
+  linkRow.PreviewImage->Object().SetActive(false);
 
-  SceneObject& captions = AddRectangle(*pair.ButtonPreview, "Lines");
-  const RectTransform& textRect = RectOf(pair.Text->Object());
+  SceneObject& captions = AddRectangle(*linkRow.ButtonPreview, "Lines");
+  const RectTransform& textRect = RectOf(linkRow.Text->Object());
   RectOf(captions).SetOffsetMin(textRect.OffsetMin()).SetOffsetMax(textRect.OffsetMax()).SetAnchors({0, 0}, {1, 1});
-  pair.Text->Object().SetActive(false);
+  linkRow.Text->Object().SetActive(false);
   auto& captionLayout = captions.Add<ListLayout>();
   captionLayout.ChildAlignment = TextAlignment::Left;
-  TextFormat format = pair.Text->Format();
+  TextFormat format = linkRow.Text->Format();
   preview.PlacemarkName = &AddText(captions, "Name", "", format);
   format.Size = FormatOf(TextRole::Note).Size;
   format.Tint = HINT_COLOUR;

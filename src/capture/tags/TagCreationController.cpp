@@ -10,18 +10,18 @@
 namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
-  constexpr float START_DISTANCE = 1;  // metres
+  constexpr float START_DISTANCE = 1;  // metres from the camera
   _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
-  Linker->Initialize(cursorState);
+  LinkScreen->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * START_DISTANCE);
-  PositionTranslationScreen->Initialize(&PreviewInstance(), START_DISTANCE);
+  TagPreview().SetPosition(camera.Position() + camera.Forward() * START_DISTANCE);
+  PositionTranslationScreen->Initialize(&TagPreview(), START_DISTANCE);
 }
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { StoreLocation(PreviewInstance().Position()); });
+                     [this](auto&) { StoreLocation(TagPreview().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
            [this] { OnCloseRequested.Invoke(); });

@@ -14,9 +14,9 @@
 namespace plom {
 namespace {
 
-constexpr float GHOST_ALPHA = 0.4f;
+constexpr float GHOST_TAG_ALPHA = 0.4f;
 
-ObjectType ObjectTypeOf(const std::string& text) {
+ObjectType ParseObjectType(const std::string& text) {
   if (const auto number = ParseInteger(text)) return static_cast<ObjectType>(*number);
   for (const auto& [type, name] : EnumEntries<ObjectType>())
     if (EqualsIgnoreCase(name, text)) return type;
@@ -30,7 +30,7 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
     return loadedPlacemark->PlacemarkViewModel;
   const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
   placemark->Id = tag.ObjectId;
-  placemark->ObjectType = ObjectTypeOf(tag.ObjectType);
+  placemark->ObjectType = ParseObjectType(tag.ObjectType);
   placemark->FeatureLayerConfigurationId = tag.LayerId.value_or(Guid());
   placemark->LayerName = tag.LayerName;
   placemark->DataSourceSlug = tag.DataSourceSlug;
@@ -41,7 +41,7 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
 }  // namespace
 
 void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  Linker->Initialize(cursorState);
+  LinkScreen->Initialize(cursorState);
   _tag = tag;
   _photo.FileUrl = tag->Photo;
   VoiceRecorder->FileUrl = tag->Recording;
@@ -53,8 +53,8 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   HideTagMarker();
   // Places the preview at the tag's marker, or at the stored location if the marker was removed in the meantime.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  PreviewInstance().SetPosition(_tagMarker ? _tagMarker->Object().Position()
-                                           : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
+  TagPreview().SetPosition(_tagMarker ? _tagMarker->Object().Position()
+                                      : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
 }
 
 void TagEditingController::HideTagMarker() {
@@ -71,13 +71,13 @@ void TagEditingController::OnEveryFrame() {
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
   _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   InitializeCommonComponents(tag, cursorState);
-  const Vector3 position = PreviewInstance().Position();
-  PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), position));
+  const Vector3 position = TagPreview().Position();
+  PositionTranslationScreen->Initialize(&TagPreview(), glm::distance(MainCamera().Position(), position));
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   _ghostTag = Instantiate(&BuildTagSign, "GhostTag", &scene.GetSceneRootContainer());
   _ghostTag->SetPosition(position);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
-  _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
+  _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_TAG_ALPHA;
   AddLineToSurface(*_ghostTag, scene.GetLandscape());
 }
 
@@ -145,7 +145,7 @@ Routine TagEditingController::SubmitContent() {
 }
 
 Routine TagEditingController::SubmitLocation() {
-  const Routine update = UpdateTag(GetTagGeocoordinate(PreviewInstance().Position()));
+  const Routine update = UpdateTag(GetTagGeocoordinate(TagPreview().Position()));
   co_yield update;
 }
 
@@ -158,21 +158,21 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
   _isTagDeleted = IsRecordDeleted(reload.Exception());
   if (_isTagDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
   TagViewModel changedTag = reload.Result();
-  TagsApiClient::Tag tag = MergeWithServerTag(changedTag);
-  tag.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
-  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tag));
+  TagsApiClient::Tag tagToSend = MergeWithServerTag(changedTag);
+  tagToSend.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
+  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tagToSend));
   co_yield update.Run();
   if (MayHaveStoredRecord(update.Exception())) _possibleServerContents.push_back(CreateTagData());
   update.Wait();
 
-  changedTag.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
-  changedTag.CreatorDevice = tag.DeviceId;
+  changedTag.GeoLocation = {tagToSend.Location.Latitude, tagToSend.Location.Longitude, tagToSend.Location.Altitude};
+  changedTag.CreatorDevice = tagToSend.DeviceId;
   changedTag.LastUpdatedAtUtc = CurrentClock().UtcNow();
-  changedTag.Type = tag.Type;
-  changedTag.Comment = tag.Comment;
-  changedTag.Photo = tag.PhotoUrl;
-  changedTag.Recording = tag.RecordingUrl;
-  const PlacemarkLink link(tag.LinkedObject);
+  changedTag.Type = tagToSend.Type;
+  changedTag.Comment = tagToSend.Comment;
+  changedTag.Photo = tagToSend.PhotoUrl;
+  changedTag.Recording = tagToSend.RecordingUrl;
+  const PlacemarkLink link(tagToSend.LinkedObject);
   changedTag.ObjectId = link.ObjectId.value_or("");
   changedTag.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
   changedTag.LayerId = link.LayerId;
@@ -186,7 +186,9 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
 TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& serverTag) const {
   TagsApiClient::Tag tag = CreateTagData();
   const auto useServerValueIfUnchanged = [&](auto field, const auto& serverValue) {
-    const auto hasSameValue = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
+    const auto hasSameValue = [&](const TagsApiClient::Tag& possibleContent) {
+      return possibleContent.*field == tag.*field;
+    };
     if (std::ranges::all_of(_possibleServerContents, hasSameValue)) tag.*field = serverValue;
   };
   useServerValueIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);

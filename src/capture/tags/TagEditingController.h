@@ -29,11 +29,11 @@ class TagEditingController : public BaseTagCreationBehaviour {
   Routine UpdateTag(std::optional<GeoCoordinate> newLocation);
   // Returns the tag to send: the fields that the user has changed, and all other fields as they are on the server.
   TagsApiClient::Tag MergeWithServerTag(const TagViewModel& serverTag) const;
-  void Close(const TagPtr& tagToShow);  // opens the card of this tag, unless it is null
+  void Close(const TagPtr& tagToShow);  // closes this screen, and opens the card of tagToShow unless it is null
 
-  TagPtr _tag;  // the tag as last received from the server or sent to it
-  // Contents that the server may have: the form's first content, and each one that was sent with an unknown outcome.
-  // The user has not changed a field if its value in the form is the same as in all these contents.
+  TagPtr _tag;  // the tag as it was when this screen opened, or as last saved by this screen
+  // The form's first content, and each content that was sent with an unknown outcome. Any of them may be on the server.
+  // A field counts as unchanged if its value is the same in the form and in all these contents.
   std::vector<TagsApiClient::Tag> _possibleServerContents;
   Ref<TagPreviewController> _tagMarker;  // the tag's marker in the scene; hidden while this screen is open
   bool _isTagMarkerHidden = false;

@@ -22,14 +22,14 @@ void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
 void TagInfoBubble::ShowTag(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
-  const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
+  const bool hasComment = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
   const auto showLine = [](TextGraphic& line, const std::string& text) {
     line.SetText(text);
     line.Object().SetActive(!text.empty());
   };
-  showLine(*Message, tag.Comment);
-  showLine(*Layer, hasMessage ? "" : hasDevice ? tag.CreatorDevice : date);
-  showLine(*Id, !hasMessage && hasDevice ? date : "");
+  showLine(*CommentText, tag.Comment);
+  showLine(*HeadingText, hasComment ? "" : hasDevice ? tag.CreatorDevice : date);
+  showLine(*DateText, !hasComment && hasDevice ? date : "");
   Image->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag.Type));
 }
 
@@ -58,9 +58,9 @@ void BuildTagInfoBubble(SceneObject& root) {
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     return &AddText(lines, name, "", format);
   };
-  bubble.Layer = addLine("Layer", TextRole::Heading, false);
-  bubble.Id = addLine("Id", TextRole::Note, false);
-  bubble.Message = addLine("Message", TextRole::Body, false);
+  bubble.HeadingText = addLine("Layer", TextRole::Heading, false);
+  bubble.DateText = addLine("Id", TextRole::Note, false);
+  bubble.CommentText = addLine("Message", TextRole::Body, false);
 }
 
 }  // namespace plom

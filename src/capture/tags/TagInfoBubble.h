@@ -9,7 +9,7 @@ namespace plom {
 
 class TagInfoBubble : public Component, public IInfoBubble {
  public:
-  Ref<TextGraphic> Layer, Id, Message;
+  Ref<TextGraphic> HeadingText, DateText, CommentText;
   Ref<ImageGraphic> Image;
 
   void Show(const ICursorState& hitObject) override;

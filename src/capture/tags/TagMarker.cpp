@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* SPRITE_NAME = "Sprite";
 constexpr float SIGN_SIZE = 0.4f;        // metres
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; signs look as large from all distances as from this one
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; from all distances, signs look as large as from this distance
 
 class FacesCamera : public Component {
  public:
@@ -47,15 +47,15 @@ void TagIndicatorController::OnFocusExit() {
 
 void TagIndicatorController::OnEveryFrame() {
   if (!_isInFocus || !DepthIndicator) return;
-  const Vector3 position = Object().Position();
-  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(position),
-              groundHeight = position.y - height;
+  const Vector3 tagPosition = Object().Position();
+  const float heightAboveGround = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(tagPosition),
+              groundHeight = tagPosition.y - heightAboveGround;
   if (!_indicator)
     _indicator =
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
-  _indicator->SetPosition(position);
+  _indicator->SetPosition(tagPosition);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(groundHeight, position.y), std::max(groundHeight, position.y), height,
+    bar->UpdateHeight(std::min(groundHeight, tagPosition.y), std::max(groundHeight, tagPosition.y), heightAboveGround,
                       std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
 }
 
@@ -86,7 +86,7 @@ void LineToSurfaceDrawer::OnEveryFrame() {
 void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
   const auto sprite = SceneObject::Create(SPRITE_NAME, &root);
-  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // in front of the marks on the ground
+  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // drawn over the marks of buried objects
   sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
   sprite->Add<FacesCamera>();
 }

@@ -17,7 +17,7 @@ class MobileTagController : public TagPreviewController {
 // Shows a vertical bar between the tag and the ground while the cursor is on the tag.
 class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
-  // The function that builds the bar, which should have an IDepthIndicatorController. If it is null, no bar is shown.
+  // The function that builds the bar with its IDepthIndicatorController. While this function is null, no bar is shown.
   inline static Template DepthIndicator = nullptr;
 
   std::optional<double> GetDepth() const override;

@@ -70,7 +70,7 @@ void TagMenuController::ShowPhotoPreview() {
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
 
-// Sets the area of the card: the lower edge of the screen in portrait, only its left half in landscape.
+// Sets the width of the card: the full width of the screen in portrait, half of it in landscape.
 void TagMenuController::OnEveryFrame() {
   constexpr float LANDSCAPE_WIDTH = 0.5f;  // fraction of the screen
   const Vector2 screenSize = ScreenSize();
@@ -84,7 +84,7 @@ namespace {
 
 constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING;
 
-// Lets the user close the card by a flick down on this part. If the part can be scrolled, the flick only scrolls it.
+// Lets the user close the card by a flick down on this part of the card, unless this part can be scrolled.
 void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
     const auto* scrollView = part.Get<ScrollView>();
@@ -161,10 +161,10 @@ void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
 void BuildTagMenu(SceneObject& root) {
   auto& menu = root.Add<TagMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  auto& sceneArea = AddImage(root, "Beside", TRANSPARENT);
-  RectOf(sceneArea.Object()).FillParent();
-  sceneArea.Object().SetAsFirstSibling();
-  sceneArea.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
+  auto& areaBesideCard = AddImage(root, "Beside", TRANSPARENT);
+  RectOf(areaBesideCard.Object()).FillParent();
+  areaBesideCard.Object().SetAsFirstSibling();
+  areaBesideCard.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   menu.Panel = &RectOf(panel);
@@ -181,8 +181,8 @@ void BuildTagMenu(SceneObject& root) {
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
-  auto& placeholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
-  RectOf(placeholder.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(ICON_SIZE));
+  auto& photoPlaceholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
+  RectOf(photoPlaceholder.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);
   menu.LinkedPlacemark = &AddLinkedPlacemark(list);

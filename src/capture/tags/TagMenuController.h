@@ -25,8 +25,8 @@ class TagMenuController : public Component {
   const Guid& Id() const { return _tag->Id; }
   // Closes the card. If the user has switched ResolveToggle on, this also deletes the tag.
   void Close();
-  void ShowPhotoPreview();
-  void HidePhotoPreview();
+  void ShowPhotoPreview();  // fills the screen with the photo; does nothing until the photo is loaded
+  void HidePhotoPreview();  // shows the card again
 
   void OnEveryFrame() override;
 

@@ -40,23 +40,23 @@ void ButtonPairController::SetIsMediaRecorded(bool isRecorded) {
 }
 
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption) {
-  SceneObject& object = AddRectangle(list, std::move(name));
-  RectOf(object).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-  auto& pair = object.Add<ButtonPairController>();
+  SceneObject& rowObject = AddRectangle(list, std::move(name));
+  RectOf(rowObject).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& formRow = rowObject.Add<ButtonPairController>();
   const CaptionedButton addButton =
-      AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
+      AddCaptionedButton(rowObject, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
   const CaptionedButton previewButton =
-      AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_TARGET_SIZE);
-  pair.Button = addButton.Object;
-  pair.AddButton = addButton.Button;
-  pair.ButtonPreview = previewButton.Object;
-  pair.PreviewButton = previewButton.Button;
-  pair.PreviewImage = previewButton.Picture;
-  pair.Text = previewButton.Text;
-  pair.RemoveButton = &AddIconButton(*previewButton.Object, "Remove", ICON_CLOSE, Background::Sheet);
-  RectOf(pair.RemoveButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
-  pair.SetIsMediaRecorded(false);
-  return pair;
+      AddCaptionedButton(rowObject, "Preview", icon, "", SELECTED_COLOUR, TOUCH_TARGET_SIZE);
+  formRow.Button = addButton.Object;
+  formRow.AddButton = addButton.Button;
+  formRow.ButtonPreview = previewButton.Object;
+  formRow.PreviewButton = previewButton.Button;
+  formRow.PreviewImage = previewButton.Picture;
+  formRow.Text = previewButton.Text;
+  formRow.RemoveButton = &AddIconButton(*previewButton.Object, "Remove", ICON_CLOSE, Background::Sheet);
+  RectOf(formRow.RemoveButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
+  formRow.SetIsMediaRecorded(false);
+  return formRow;
 }
 
 }  // namespace plom

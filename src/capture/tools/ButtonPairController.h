@@ -8,20 +8,21 @@ namespace plom {
 
 class ButtonPairController : public Component {
  public:
-  Ref<SceneObject> Button, ButtonPreview;  // without and with content; only one of them is visible
+  // Button is visible while the row is empty, ButtonPreview while it has content.
+  Ref<SceneObject> Button, ButtonPreview;
 
   Ref<plom::Button> AddButton;                    // component of the object Button
-  Ref<plom::Button> PreviewButton, RemoveButton;  // component of ButtonPreview; cross at its right edge
+  Ref<plom::Button> PreviewButton, RemoveButton;  // the complete ButtonPreview, and the cross at its right edge
   Ref<ImageGraphic> PreviewImage;                 // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
 
-  void SetIsMediaRecorded(bool isRecorded);
+  void SetIsMediaRecorded(bool isRecorded);  // true if the row has content, such as a photo or a link
   bool IsMediaRecorded() const { return ButtonPreview->IsActiveSelf(); }
   void SetActiveButton(bool isActive) { Button->SetActive(isActive); }
   void SetActiveButtonPreview(bool isActive) { ButtonPreview->SetActive(isActive); }
 };
 
-// Adds a row to a list on a sheet. At first, the row shows the button that adds something.
+// Adds an empty row to a list on a sheet. The caption says what its AddButton adds.
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption);
 
 }  // namespace plom

@@ -22,7 +22,7 @@ bool HasJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_ST
 
 bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsTrackingLost(); }
 
-// Returns the estimate of LocateUser(). If its source is None, returns the one of LocateByGnss() instead, but not while
+// Returns the result of LocateUser(). If its source is None, returns the result of LocateByGnss() instead, unless
 // tracking is lost or the application has just resumed.
 LocationEstimate LocateForCorrection() {
   const LocationEstimate estimate = LocateUser();
@@ -39,10 +39,11 @@ struct CaptureLocator::UserPose {
   double HeadingOfNorth = MainCamera().Heading() - FindUserHeading();  // heading of true north in the scene, in degrees
 
   LocationEstimate EstimateLocation(const Vector3& point) const {
-    const Vector3 offset = FromEuler({0, static_cast<float>(-HeadingOfNorth), 0}) * (point - Position);
+    const Vector3 offsetFromUser = FromEuler({0, static_cast<float>(-HeadingOfNorth), 0}) * (point - Position);
     LocationEstimate pointEstimate = Estimate;
     pointEstimate.Position =
-        Estimate.Position + GpsUtils::ConvertMetersToGeodetic(offset.z, offset.x, offset.y, Estimate.Position.Latitude);
+        Estimate.Position + GpsUtils::ConvertMetersToGeodetic(offsetFromUser.z, offsetFromUser.x, offsetFromUser.y,
+                                                              Estimate.Position.Latitude);
     return pointEstimate;
   }
 };
@@ -52,7 +53,8 @@ CaptureLocator::PhonePose CaptureLocator::PhonePose::Current() {
           MainCamera().Heading()};
 }
 
-// True if this pose gives a better position. Compares GNSS only once after its start: the user may drive away later.
+// True if this pose gives a better position. After GNSS has started, only one fix is compared, because the user may
+// drive away later.
 bool CaptureLocator::PendingCapture::IsBetterPosition(const UserPose& userPose) {
   if (userPose.Estimate.Source == LocationSource::Scene) return true;
   if (userPose.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
@@ -86,10 +88,10 @@ bool CaptureLocator::PendingCapture::ImproveEstimate(const UserPose& userPose) {
 
 // True if there are no more corrections:
 // - after MAX_CORRECTION_SECONDS
-// - farther away than MAX_CORRECTION_DISTANCE, but only after a comparison with GNSS: before, the estimate may be far
-//   off, at the previous site
-// - if tracking was lost at the capture: after a comparison with GNSS, or when tracking works again, because the user
-//   may have walked far. But not while the application has just resumed.
+// - if HasCheckedGnss: when the user is farther away than MAX_CORRECTION_DISTANCE. Without a checked fix, the estimate
+//   may still be at the previous site.
+// - if IsWaitingForTracking: when HasCheckedGnss is true or tracking works again, because the user may have walked far.
+//   Just after the application has resumed, this case does not apply.
 bool CaptureLocator::PendingCapture::IsFinal() const {
   const bool mayContinueWaiting = HasJustResumed() || (!HasCheckedGnss && IsTrackingLost());
   return (IsWaitingForTracking && !mayContinueWaiting) ||
@@ -99,7 +101,7 @@ bool CaptureLocator::PendingCapture::IsFinal() const {
 }
 
 // Called when tracking works again and has corrected the phone's pose. Corrects the captured point in the same way.
-void CaptureLocator::PendingCapture::CorrectPose(const PhonePose& wrong, const PhonePose& right) {
+void CaptureLocator::PendingCapture::ApplyTrackingCorrection(const PhonePose& wrong, const PhonePose& right) {
   const double headingCorrection = right.Heading - wrong.Heading;
   Point = right.Position + FromEuler({0, static_cast<float>(headingCorrection), 0}) * (Point - wrong.Position);
   Heading += headingCorrection;
@@ -107,7 +109,7 @@ void CaptureLocator::PendingCapture::CorrectPose(const PhonePose& wrong, const P
   IsWaitingForTracking = false;
 }
 
-// After a new origin or a failed relocalisation, ends the corrections of captures made while tracking worked.
+// After a new origin or a failed relocalisation, ends all corrections except those that wait for tracking.
 void CaptureLocator::OnCreated() {
   const auto removeTrackedCaptures = [this] {
     std::erase_if(_pendingCaptures, [](const PendingCapture& capture) { return !capture.IsWaitingForTracking; });
@@ -154,7 +156,7 @@ void CaptureLocator::OnEndOfFrame() {
   if (isTrackingLost && userPose.Estimate.Source != LocationSource::Gnss) return;
   for (PendingCapture& capture : _pendingCaptures) {
     if (isTrackingLost && !capture.IsWaitingForTracking) continue;  // the user's path since the capture is unknown
-    if (capture.IsWaitingForTracking && !isTrackingLost) capture.CorrectPose(previousPose, _lastFramePose);
+    if (capture.IsWaitingForTracking && !isTrackingLost) capture.ApplyTrackingCorrection(previousPose, _lastFramePose);
     if (capture.ImproveEstimate(userPose)) capture.OnLocated(capture.Estimate, capture.EstimatedHeading);
   }
   if (userPose.Estimate.Source == LocationSource::Scene) _pendingCaptures.clear();

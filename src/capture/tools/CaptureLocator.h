@@ -3,8 +3,8 @@
 // - from the scene, as soon as it is reliable
 // - from GNSS, at once if it clearly contradicts the scene, else when the application has been visible for 15 s
 // - from the compass, for the heading only
-// After a minute the values are final. After a comparison with GNSS they are also final when the user is 10 m away,
-// because later values would describe another place.
+// The values are final after a minute. If they have been compared with GNSS, they are also final when the user is 10 m
+// away, because later values would describe another place.
 #pragma once
 
 #include <functional>
@@ -43,18 +43,18 @@ class CaptureLocator : public Component {
   // A photo, video or scan whose position may still be corrected.
   struct PendingCapture {
     Listener OnLocated;
-    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture; for a video, the last one
+    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture, or in the video's last frame
     Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
     double Heading;                                // the phone's heading in the scene at the capture, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
     LocationEstimate Estimate;                     // as last reported to the listener
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
-    bool HasCheckedGnss;  // if true, later fixes are ignored
+    bool HasCheckedGnss;  // a fix was used or rejected after GNSS had started; later fixes are ignored
     bool ImproveEstimate(const UserPose& userPose);
     bool IsBetterPosition(const UserPose& userPose);
     bool IsFinal() const;
-    void CorrectPose(const PhonePose& wrong, const PhonePose& right);
+    void ApplyTrackingCorrection(const PhonePose& wrong, const PhonePose& right);
   };
 
   std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();

@@ -29,10 +29,10 @@ SceneObject& AddControlPanel(SceneObject& screen) {
 
 SceneObject& AddButtonRow(SceneObject& panel) {
   SceneObject& row = AddRectangle(panel, "Buttons");
-  auto& buttons = row.Add<ListLayout>();
-  buttons.IsVertical = false;
-  buttons.ExpandsWidth = true;
-  buttons.Spacing = SCREEN_SPACING;
+  auto& rowLayout = row.Add<ListLayout>();
+  rowLayout.IsVertical = false;
+  rowLayout.ExpandsWidth = true;
+  rowLayout.Spacing = SCREEN_SPACING;
   return row;
 }
 

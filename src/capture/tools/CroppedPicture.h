@@ -1,4 +1,4 @@
-// Crops the picture of its scene object equally on both sides, so that it fills the object without distortion.
+// Crops the picture of its scene object equally on opposite sides, so that it fills the object without distortion.
 #pragma once
 
 #include "Graphics2d.h"
@@ -10,8 +10,8 @@ class CroppedPicture : public Component {
   void OnEveryFrame() override;
 
  private:
-  std::uint64_t _croppedTextureNumber = 0;  // Texture::UniqueId()
-  Vector2 _sizeWhenCropped{0};              // size of the scene object when the texture was cropped
+  std::uint64_t _croppedTextureId = 0;  // Texture::UniqueId()
+  Vector2 _sizeWhenCropped{0};          // size of the scene object when the texture was cropped
 };
 
 }  // namespace plom

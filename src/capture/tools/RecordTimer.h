@@ -12,7 +12,7 @@ class RecordTimer : public Component {
   static constexpr const char* RESET_TIMER_TEXT = "00:00";
 
   StringEvent TimerTextUpdated;
-  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // StopTimer() does not reset it
+  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // the elapsed time as a text; StopTimer() does not reset it
 
   void StartTimer();
   void StopTimer();               // raises TimerTextUpdated with "00:00"

@@ -20,7 +20,7 @@ class SceneVideoRecorder : public Component {
   // preview and the list of recordings. On a full disk, the user would lose the video.
   std::uintmax_t MinFreeBytes = std::uintmax_t{16} << 20;
 
-  bool HasFreeSpace() const;  // at least MinFreeBytes; scans check this too
+  bool HasFreeSpace() const;  // true if at least MinFreeBytes are free, or if the free space is unknown
 
   // Starts a new file in the phone's data folder, and discards a video that is still being recorded. Throws an
   // exception with a readable text if recording cannot start.
@@ -29,7 +29,7 @@ class SceneVideoRecorder : public Component {
   // full. Call Finish() in these cases, too.
   bool IsRunning() const { return _recordingRoutine.IsRunning(); }
 
-  // Path of the current video. The file exists only when the video is complete.
+  // Path of the video between Start() and Finish(), otherwise empty. The file exists only when the video is complete.
   const std::filesystem::path& VideoPath() const { return _videoFile; }
 
   // Stops recording. Calls back when the file is complete, even if this component has been destroyed. After a failure,

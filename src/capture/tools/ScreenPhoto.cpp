@@ -7,11 +7,11 @@
 namespace plom {
 
 RoutineOf<Image> CaptureScreenshot() {
-  auto* toasts = FindComponent<NotificationManager>();
-  std::shared_ptr<void> hiddenMessages = toasts ? toasts->ShowOnlyPersistentWarnings() : nullptr;
+  auto* notifications = FindComponent<NotificationManager>();
+  std::shared_ptr<void> hidingToken = notifications ? notifications->ShowOnlyPersistentWarnings() : nullptr;
   RoutineOf<Image> screenshot = TakeScreenshot();
   co_yield screenshot;
-  hiddenMessages = nullptr;
+  hidingToken = nullptr;
   co_yield std::any_cast<const Image&>(screenshot.LastValue());
 }
 

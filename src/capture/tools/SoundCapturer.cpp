@@ -13,9 +13,9 @@ namespace {
 
 constexpr int SAMPLES_PER_SECOND = 44100;
 constexpr int PCM_FORMAT = 1, SAMPLE_BYTES = 2;
-constexpr float FULL_SCALE = 32767;
+constexpr float MAX_SAMPLE_VALUE = 32767;
 
-// Appends the number in little-endian byte order.
+// AppendInteger() and ReadInteger() use little-endian byte order.
 void AppendInteger(std::string& bytes, std::uint32_t number, int byteCount) {
   for (int i = 0; i < byteCount; ++i) bytes += static_cast<char>(number >> (8 * i));
 }
@@ -78,9 +78,10 @@ std::string EncodeWav(const SoundClip& clip) {
   bytes += "data";
   AppendInteger(bytes, dataSize, 4);
   for (const float sample : clip.Samples)
-    AppendInteger(bytes,
-                  static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * FULL_SCALE)),
-                  SAMPLE_BYTES);
+    AppendInteger(
+        bytes,
+        static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * MAX_SAMPLE_VALUE)),
+        SAMPLE_BYTES);
   return bytes;
 }
 
@@ -89,11 +90,11 @@ SoundClip DecodeWav(std::string_view bytes) {
   if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK_POSITION || bytes.substr(8, 4) != "WAVE")
     ThrowUnreadable();
   SoundClip clip{.Channels = 0, .Samples = {}};
-  for (std::size_t position = FIRST_CHUNK_POSITION; position + CHUNK_HEADER_SIZE <= bytes.size();) {
-    const std::string_view chunkName = bytes.substr(position, 4);
-    const std::size_t chunkSize = ReadInteger(bytes, position + 4, 4);
+  for (std::size_t chunkPosition = FIRST_CHUNK_POSITION; chunkPosition + CHUNK_HEADER_SIZE <= bytes.size();) {
+    const std::string_view chunkName = bytes.substr(chunkPosition, 4);
+    const std::size_t chunkSize = ReadInteger(bytes, chunkPosition + 4, 4);
     // The last chunk is shorter than chunkSize if the end of the file is missing.
-    const std::string_view chunk = bytes.substr(position + CHUNK_HEADER_SIZE, chunkSize);
+    const std::string_view chunk = bytes.substr(chunkPosition + CHUNK_HEADER_SIZE, chunkSize);
     if (chunkName == "fmt ") {
       constexpr std::size_t FORMAT_POSITION = 0, CHANNELS_POSITION = 2, RATE_POSITION = 4, BITS_POSITION = 14;
       if (chunk.size() < BITS_POSITION + 2 || ReadInteger(chunk, FORMAT_POSITION, 2) != PCM_FORMAT ||
@@ -107,10 +108,10 @@ SoundClip DecodeWav(std::string_view bytes) {
       for (std::size_t i = 0; i < clip.Samples.size(); ++i)
         clip.Samples[i] =
             static_cast<float>(static_cast<std::int16_t>(ReadInteger(chunk, i * SAMPLE_BYTES, SAMPLE_BYTES))) /
-            FULL_SCALE;
+            MAX_SAMPLE_VALUE;
       return clip;
     }
-    position += CHUNK_HEADER_SIZE + chunkSize + chunkSize % 2;
+    chunkPosition += CHUNK_HEADER_SIZE + chunkSize + chunkSize % 2;
   }
   ThrowUnreadable();
 }

@@ -31,7 +31,7 @@ void VoiceRecordController::ShowPermissionScreen(SceneObject& form) {
 }
 
 void VoiceRecordController::OnDestroyed() {
-  _capturer.StopRecordingWithoutSave();
+  _soundCapturer.StopRecordingWithoutSave();
   Destroy(_permissionScreen);
 }
 
@@ -42,7 +42,7 @@ void VoiceRecordController::RemoveVoiceRecord() {
 
 void VoiceRecordController::StartRecording() {
   RemoveVoiceRecord();
-  if (_capturer.StartRecording()) return Timer->StartTimer();
+  if (_soundCapturer.StartRecording()) return Timer->StartTimer();
   if (auto* notifications = FindComponent<INotificationManager>())
     notifications->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));
   StopAudioRecording.Invoke();
@@ -51,7 +51,7 @@ void VoiceRecordController::StartRecording() {
 void VoiceRecordController::StopRecording() {
   if (!IsRecording()) return;
   Timer->StopTimer();
-  RecordedAudioClip = _capturer.StopRecordingWithoutSave();
+  RecordedAudioClip = _soundCapturer.StopRecordingWithoutSave();
   ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameStartedAt());
   StopAudioRecording.Invoke();
 }

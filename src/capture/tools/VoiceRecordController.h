@@ -19,7 +19,7 @@ class VoiceRecordController : public Component {
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
   std::string ClipFileName;                    // such as "CapturedSound12.5_n.wav"
   std::string FileUrl;                         // URL of the message on the server; empty before the upload
-  bool StopsAtMaxLength = false;               // if false, recording stops in the first frame after the maximum length
+  bool StopsAtMaxLength = false;               // if false, recording stops only when the maximum length is exceeded
 
   // The panel that is visible while recording. The screen around the recorder handles the panel's buttons.
   Ref<SceneObject> RecordingView;
@@ -30,7 +30,7 @@ class VoiceRecordController : public Component {
   void StartRecording();
   void StopRecording();
   void RemoveVoiceRecord();
-  bool IsRecording() const { return _capturer.IsRecording(); }
+  bool IsRecording() const { return _soundCapturer.IsRecording(); }
   void CreateRecordingView() { RecordingView->SetActive(true); }
   void RemoveRecordingView() { RecordingView->SetActive(false); }
 
@@ -41,7 +41,7 @@ class VoiceRecordController : public Component {
   void OnDestroyed() override;
 
  private:
-  SoundCapturer _capturer;
+  SoundCapturer _soundCapturer;
   Ref<SceneObject> _permissionScreen;
 };
 

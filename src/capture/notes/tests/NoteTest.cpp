@@ -71,7 +71,7 @@ class NoteTest : public OrganisationTest {
   bool WaitForState(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsScreenVisible(state); }, seconds);
   }
-  // True if the state's screen is visible. Screens appear some frames after their state has started.
+  // Checks the screens for photos and videos, because they appear some frames after their state has started.
   bool IsScreenVisible(ReportState state) const {
     if (state == CapturingPhoto) return Note->CapturingScreen->IsActive();
     if (state == VideoRecording) return Note->VideoRecordingScreen->IsActive();
@@ -173,15 +173,15 @@ TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
   EXPECT_THAT(received[0], HasSubstr("_n.jpg"));
   EXPECT_THAT(received[1], HasSubstr("NotesAudio"));
   EXPECT_THAT(received[1], HasSubstr("audio/vnd.wave"));
-  const JsonDocument note(received[2]);
-  const auto fieldText = [&](const char* name) { return std::string(note.Root().RequiredMember(name).AsText()); };
+  const JsonDocument sentNote(received[2]);
+  const auto fieldText = [&](const char* name) { return std::string(sentNote.Root().RequiredMember(name).AsText()); };
   EXPECT_EQ(fieldText("Latitude"), "51.5");
   EXPECT_EQ(fieldText("TextMessage"), "Leak at the joint");
   EXPECT_EQ(fieldText("ObjectId"), "valve-7");
   EXPECT_EQ(fieldText("VideoRecord"), "");
   EXPECT_THAT(fieldText("Screenshot"), HasSubstr("/files/"));
   EXPECT_THAT(fieldText("AudioMessage"), HasSubstr("CapturedSound"));
-  EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 90, 0.01);
+  EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 90, 0.01);
   EXPECT_THAT(Notifications->Texts, ElementsAre("The note was sent."));
   EXPECT_FALSE(Loader->IsShown());
 }
@@ -201,15 +201,15 @@ TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
     WalkAndTurn(0, 200);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    EXPECT_NEAR((ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1)
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    EXPECT_NEAR((ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1)
         << isVideo;
-    EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01) << isVideo;
+    EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01) << isVideo;
   }
 }
 
 TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
-  int sentCount = 0;
+  int sentNoteCount = 0;
   const struct {
     const char* Description;
     std::function<void()> Event;  // happens while the user takes a new photo or video
@@ -223,7 +223,7 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
                Note->SubmitButtonPressed();  // the user tries to send the note with the new video
                Wait(0.5);
                ASSERT_TRUE(WaitForState(CapturingPhoto));
-               EXPECT_EQ(RequestCount("/api/reports"), sentCount);
+               EXPECT_EQ(RequestCount("/api/reports"), sentNoteCount);
                Phone.TestRecorder->Failure.clear();
              }}};
   for (const bool isVideo : {false, true})
@@ -243,13 +243,15 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
       EXPECT_EQ(Phone.Screen->IsOrientationLocked, wasOrientationLocked);
       Note->SubmitButtonPressed();
       ASSERT_TRUE(WaitUntilClosed());
-      const JsonDocument note(ReceivedFilesAndNotes().back());
-      const auto fieldText = [&](const char* name) { return std::string(note.Root().RequiredMember(name).AsText()); };
-      ++sentCount;
+      const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+      const auto fieldText = [&](const char* name) {
+        return std::string(sentNote.Root().RequiredMember(name).AsText());
+      };
+      ++sentNoteCount;
       EXPECT_EQ(fieldText("Screenshot").empty(), isVideo);
       EXPECT_EQ(fieldText("VideoRecord").empty(), !isVideo);
       EXPECT_NEAR((ParseDouble(fieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
-      EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01);
+      EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01);
       EXPECT_EQ(VideoFileCount(), 0u);
     }
 }
@@ -263,10 +265,10 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
   const auto fixAt = [](double north) {
-    GnssMetaInfo meta;
-    meta.IsValid = north != NO_FIX;
-    meta.HorizontalAccuracy = 4;
-    return GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, meta);
+    GnssMetaInfo fixInformation;
+    fixInformation.IsValid = north != NO_FIX;
+    fixInformation.HorizontalAccuracy = 4;
+    return GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, fixInformation);
   };
   const struct {
     const char* Description;
@@ -292,8 +294,8 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
     Wait(15);  // waits until GNSS has started
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value();
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    const double latitude = ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value();
     EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedNorth, 0.1) << description;
   }
 }
@@ -333,10 +335,10 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
     Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().RequiredMember("Latitude").AsText()).value();
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    const double latitude = ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value();
     EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, isSceneReliable ? 0 : 500, 0.1);
-    EXPECT_NEAR(note.Root().RequiredMember("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
+    EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
   }
 }
 
@@ -347,14 +349,14 @@ TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
       {"pause", [&] { Note->OnPause(true); }},
       {"maximum length", [&] { Rig.Wait(1); }}};
   for (const auto& [wayToStop, stopVideo] : waysToStop) {
-    const bool isMaxLength = wayToStop == std::string("maximum length");
+    const bool isStoppedAtMaxLength = wayToStop == std::string("maximum length");
     StartVideo(0.4);
     stopVideo();
     ASSERT_TRUE(WaitForState(ReportEditing)) << wayToStop;
-    EXPECT_NEAR(Phone.TestRecorder->FrameTimes.back(), isMaxLength ? 1 : 0.4, 0.1) << wayToStop;
+    EXPECT_NEAR(Phone.TestRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << wayToStop;
     EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
-    EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isMaxLength ? "00 : 01" : "00 : 00"));
+    EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isStoppedAtMaxLength ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
     EXPECT_EQ(VideoFileCount(), 1u) << wayToStop;
     Retake(true);
@@ -386,8 +388,9 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsOrientationLocked);
 }
 
-// If a note is discarded while its video is being finished, the file must be deleted and not be added to the next note.
-TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
+// The user discards the note, or replaces the video by a photo, while the video's file is being finished. The file must
+// then be deleted, and not be added to the next note.
+TEST_F(NoteTest, DeletesDiscardedVideoOnceFinished) {
   const auto recorder = std::make_shared<DelayedRecorder>();
   CurrentPhone().VideoRecorder = recorder;
   for (const bool isNoteDiscarded : {true, false}) {
@@ -453,7 +456,7 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
     Server.ClearFaults();
   }
   EXPECT_EQ(ReceivedFilesAndNotes().size(), 2u);
-  RecordVoice(1);  // the next attempt uploads this new message, but not the video again
+  RecordVoice(1);  // the next attempt must upload this new message, but not the video again
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();

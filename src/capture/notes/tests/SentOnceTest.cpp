@@ -10,7 +10,7 @@ namespace {
 
 using SentOnceTest = OrganisationTest;
 
-TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
+TEST_F(SentOnceTest, DoesNotRepeatRequestWithUnknownOutcome) {
   const std::string url = Server.Url();
   const CompaniesApiClient companiesClient(url, SessionProperties());
   const DataCollectionApiClient dataCollectionClient(url, SessionProperties());
@@ -18,7 +18,7 @@ TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
   const FeatureLayerAddress layer{"acme", "north", form->DataSourceSlug, form->FeatureLayerConfigurationId};
   const auto point = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
   const struct {
-    const char* Path;
+    const char* RequestPath;
     std::function<Routine()> CreateRecord;
   } cases[] = {
       {"/api/reports", [&] { return companiesClient.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
@@ -32,14 +32,14 @@ TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
          return RealityCaptureApiClient(url, SessionProperties())
              .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
        }}};
-  for (const auto& [path, createRecord] : cases)
+  for (const auto& [requestPath, createRecord] : cases)
     for (const int gatewayStatus : {0, 502, 504}) {
-      SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
+      SCOPED_TRACE(Format("{0} {1}", requestPath, gatewayStatus));
       Run(companiesClient.GetCompanies());  // leaves an open connection, which the next request uses
-      const int earlierRequestCount = RequestCount(path);
-      Server.AddFault({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
+      const int earlierRequestCount = RequestCount(requestPath);
+      Server.AddFault({.Path = requestPath, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
       EXPECT_TRUE(MayHaveStoredRecord(Run(createRecord()).Exception()));
-      EXPECT_EQ(RequestCount(path), earlierRequestCount + 1);
+      EXPECT_EQ(RequestCount(requestPath), earlierRequestCount + 1);
     }
 }
 

@@ -52,7 +52,7 @@ class TagScreensTest : public DemoSceneTest {
   void FailToMoveTag(float metresAhead) {
     WaitForState(State::PositionTranslation);
     TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
-    Wait(0.7);  // waits until the preview has moved
+    Wait(0.7);  // waits until the preview is at its new distance
     Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
     WaitForState(State::PositionTranslation);
@@ -90,7 +90,7 @@ class TagScreensTest : public DemoSceneTest {
   }
 
   // Returns the tag with this comment from the server, or null.
-  TagPtr FindOnServer(std::string_view comment, int radiusInMetres = 100) {
+  TagPtr FindTagOnServer(std::string_view comment, int radiusInMetres = 100) {
     const TagsApiClient client(Server.Url(), SessionProperties());
     for (const TagViewModel& tag : Run(client.GetTagsInRadius("acme", "north", Site, radiusInMetres)).Result())
       if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
@@ -135,7 +135,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(3);
-  Wait(0.7);  // waits until the preview has moved
+  Wait(0.7);  // waits until the preview is at its new distance
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   EXPECT_FALSE(TagScreen->PositionTranslationScreen->Object().IsActive());
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
@@ -146,7 +146,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->ElapsedSeconds() >= 2; });
   ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
   ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->ButtonPair->AddButton, State::LinkingTag);
-  TagScreen->Linker->PlacemarkSelected.Invoke(UnloadedPlacemark());
+  TagScreen->LinkScreen->PlacemarkSelected.Invoke(UnloadedPlacemark());
   WaitForState(State::ContentEditing);
 
   for (const char* path : {"/api/media/TagsAudio", "/teams/north/tags"}) {
@@ -161,7 +161,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   EXPECT_EQ(RequestCount("/api/media/TagsImage"), 1);
   EXPECT_EQ(RequestCount("/api/media/TagsAudio"), 2);
 
-  const TagPtr tag = FindOnServer("Cover rattles");
+  const TagPtr tag = FindTagOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_EQ(tag->Type, TagType::Warning);
   EXPECT_EQ(tag->ObjectId, "far-1");
@@ -175,7 +175,8 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
-TEST_F(TagScreensTest, TappingPlaceAtOnceUsesStartPosition) {
+// The user taps "Place" before the preview starts to follow the camera. The tag must be 1 m in front of the camera.
+TEST_F(TagScreensTest, QuickPlacementUsesStartPosition) {
   CameraObject->SetPosition({20, 1.5f, 10});
   OpenCreation();
   WaitForState(State::PositionTranslation);
@@ -183,7 +184,7 @@ TEST_F(TagScreensTest, TappingPlaceAtOnceUsesStartPosition) {
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  const TagPtr tag = FindOnServer("Here");
+  const TagPtr tag = FindTagOnServer("Here");
   ASSERT_TRUE(tag);
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
   EXPECT_LT(DistanceBetween(location, LocationManager->GetLocation({20, 0, 11})), 0.05);
@@ -226,7 +227,7 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   DragUp(3.4f);
-  Wait(0.7);  // waits until the preview has moved
+  Wait(0.7);  // waits until the preview is at its new distance
   EXPECT_TRUE(isHintVisible());
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   TagScreen->PositionTranslationScreen->NextButton->Click();
@@ -259,7 +260,7 @@ TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
   recordVoice(3);
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  const TagPtr tag = FindOnServer("Cover rattles");
+  const TagPtr tag = FindTagOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_NE(tag->Photo.find("/files/3/"), std::string::npos) << tag->Photo << " is the old photo";
   EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 3.1, 0.15);
@@ -280,7 +281,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  const TagPtr tag = FindOnServer("Here");
+  const TagPtr tag = FindTagOnServer("Here");
   ASSERT_TRUE(tag);
   EXPECT_LT(GeoCoordinate::Distance(placedLocation, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
   EXPECT_NEAR(tag->GeoLocation.Altitude, placedHeight, 0.05);
@@ -288,7 +289,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
 }
 
 // The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
-TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
+TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
   accuracyManager.MarkSceneReliable();
@@ -302,7 +303,7 @@ TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
     TagScreen->Content->TextNoteInputField->SetText(comment);
     TagScreen->Content->SubmitButton->Click();
     ASSERT_TRUE(WaitUntilClosed());
-    const TagPtr tag = FindOnServer(comment, 500);
+    const TagPtr tag = FindTagOnServer(comment, 500);
     ASSERT_TRUE(tag);
     EXPECT_NEAR(DistanceBetween({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
   }
@@ -321,15 +322,15 @@ TEST_F(TagScreensTest, ScrollsToEndOfPastedText) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
-  InputField& comment = *TagScreen->Content->TextNoteInputField;
-  comment.Focus();
+  InputField& commentField = *TagScreen->Content->TextNoteInputField;
+  commentField.Focus();
   DrawFrames(TagScreen->Object());
   std::string text;
   for (int i = 0; i < 40; ++i) text += "Close valve 12 first. ";
   Rig.Type({.Text = text});
   DrawFrames(TagScreen->Object());
   const Rectangle visibleArea = RectOf(*TagScreen->Content->List->Parent()).ScreenRectangle();
-  const Rectangle caret = RectOf(comment.Caret->Object()).ScreenRectangle();
+  const Rectangle caret = RectOf(commentField.Caret->Object()).ScreenRectangle();
   EXPECT_GE(caret.Minimum.y, visibleArea.Minimum.y - 1);
   EXPECT_LE(caret.Maximum.y, visibleArea.Maximum.y + 1);
 }
@@ -369,7 +370,7 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
 
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  const TagPtr changedTag = FindOnServer("Leak, getting worse");
+  const TagPtr changedTag = FindTagOnServer("Leak, getting worse");
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Photo, tag->Photo);
   EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->DurationSeconds(), 2);
@@ -385,17 +386,17 @@ TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
   const TagPtr tag = AddTagOnServer();
   OpenEditing(tag, false);
   WaitForState(State::ContentEditing);
-  for (const ButtonPairController* pair :
+  for (const ButtonPairController* formRow :
        {&*TagScreen->Content->PhotoButtonPairController, &*TagScreen->Content->AudioButtonPairController,
         &*TagScreen->Content->LinkedPlacemarkPreview->ButtonPair}) {
-    EXPECT_TRUE(pair->IsMediaRecorded());
-    pair->RemoveButton->Click();
+    EXPECT_TRUE(formRow->IsMediaRecorded());
+    formRow->RemoveButton->Click();
     ConfirmDialog();
-    EXPECT_FALSE(pair->IsMediaRecorded());
+    EXPECT_FALSE(formRow->IsMediaRecorded());
   }
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  const TagPtr changedTag = FindOnServer("Leak");
+  const TagPtr changedTag = FindTagOnServer("Leak");
   EXPECT_EQ(changedTag->Photo + changedTag->Recording + changedTag->ObjectId, "");
 }
 
@@ -429,8 +430,9 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   EXPECT_NE(SelectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
-// After a failed move, the preview must not follow the camera when the user turns the phone, but only after a swipe.
-TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
+// After a failed move, the preview keeps its new position when the user turns the phone. Only a swipe makes the preview
+// follow the camera again.
+TEST_F(TagScreensTest, PreviewIgnoresCameraTurnsAfterFailedMove) {
   OpenEditing(AddTagOnServer(), true);
   FailToMoveTag(2);
   CameraObject->SetEuler({0, 90, 0});
@@ -438,32 +440,32 @@ TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   Rig.MoveTo({200, 301});  // a tap during which the finger moves by one pixel
   Rig.Release({200, 301});
   Wait(0.7);
-  const SceneObject& sign = *FindObject("TagPreview");
-  EXPECT_LT(glm::distance(sign.Position(), Vector3(0, 0, 2)), 0.01f);
+  const SceneObject& preview = *FindObject("TagPreview");
+  EXPECT_LT(glm::distance(preview.Position(), Vector3(0, 0, 2)), 0.01f);
   DragUp(1);
   Wait(0.7);
-  EXPECT_LT(glm::distance(sign.Position(), Vector3(3, 0, 0)), 0.01f);
+  EXPECT_LT(glm::distance(preview.Position(), Vector3(3, 0, 0)), 0.01f);
 }
 
-TEST_F(TagScreensTest, MovingDistantTagStartsAtItsDistance) {
+TEST_F(TagScreensTest, StartingMoveKeepsDistanceOfFarTag) {
   const TagPtr tag = AddTagOnServer();
   CameraObject->SetPosition({0, 0, -20});
   OpenEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  const auto& control = *TagScreen->PositionTranslationScreen;
-  const float distanceMetres = control.Distance();
+  const auto& positionScreen = *TagScreen->PositionTranslationScreen;
+  const float distanceMetres = positionScreen.Distance();
   EXPECT_NEAR(distanceMetres, 24.5, 0.2);
   DragUp(1);
-  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres) << "the tag is beyond the maximum distance already";
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), distanceMetres) << "the tag is beyond the maximum distance already";
   DragUp(-2);
-  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres - 2);
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), distanceMetres - 2);
   Rig.Wait(1);
 
   // A colleague moves the same tag. The user's own change is sent later, and must win.
   const TagsApiClient client(Server.Url(), SessionProperties());
   const GeoCoordinate colleaguesLocation(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
   Run(client.UpdateTag("acme", "north", tag->Id, {.Location = colleaguesLocation, .Comment = "Leak"})).Wait();
-  control.NextButton->Click();
+  positionScreen.NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_editing_success_message"));
   EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
@@ -510,7 +512,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   Wait(0.7);
   TagScreen->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  TagPtr changedTag = FindOnServer("Gas leak: keep off");
+  TagPtr changedTag = FindTagOnServer("Gas leak: keep off");
   ASSERT_TRUE(changedTag);
   EXPECT_NE(changedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Gas leak: keep off");
@@ -525,7 +527,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   TagScreen->Content->TextNoteInputField->SetText(tag->Comment);
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
-  changedTag = FindOnServer(tag->Comment);
+  changedTag = FindTagOnServer(tag->Comment);
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Type, TagType::Warning);
   EXPECT_EQ(changedTag->Photo, "") << "the colleague has removed it";
@@ -605,8 +607,8 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddTagOnServer();
-  for (const std::string& file : {tag->Photo, tag->Recording})  // makes the first download of each file fail
-    Server.AddFault({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
+  for (const std::string& fileUrl : {tag->Photo, tag->Recording})  // makes the first download of each file fail
+    Server.AddFault({.Path = fileUrl.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
   menu.Player->StartPlayback();  // the voice message is not loaded yet
@@ -623,7 +625,7 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   menu.Close();
   EXPECT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
   EXPECT_EQ(Notifications->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
-  EXPECT_FALSE(FindOnServer("Leak"));
+  EXPECT_FALSE(FindTagOnServer("Leak"));
 }
 
 TEST_F(TagScreensTest, CannotEditTagMarkedForDeletion) {
@@ -703,31 +705,31 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   const Ref<Cursor> cursor = &RoutineHost->Object().Add<Cursor>();
   const auto screen = SceneObject::Create("Screen");
   screen->Add<Canvas>();
-  auto& linker = AddPlacemarkPicker(*screen);
-  linker.Initialize(cursor);
-  linker.Object().SetActive(true);
+  auto& linkScreen = AddPlacemarkPicker(*screen);
+  linkScreen.Initialize(cursor);
+  linkScreen.Object().SetActive(true);
   std::vector<PlacemarkPtr> selectedPlacemarks;
-  linker.PlacemarkSelected.AddListener(&*RoutineHost,
-                                       [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
+  linkScreen.PlacemarkSelected.AddListener(
+      &*RoutineHost, [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
   const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
   const PlacemarkRefPtr& placemark = placemarks.front();
   for (const Ref<SceneObject>& objectUnderCursor :
        {Ref<SceneObject>(), Ref(&RoutineHost->Object()), Ref(&placemark->Placemark())}) {
     cursor->ObjectUnderCursor = objectUnderCursor;
     Rig.RunFrames(2);
-    linker.SelectButton->Click();
+    linkScreen.SelectButton->Click();
   }
   EXPECT_EQ(selectedPlacemarks, std::vector{placemark->PlacemarkViewModel});
-  EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
+  EXPECT_TRUE(linkScreen.HighlightedCursor->IsActiveSelf());
 
   // Pressing the button shakes the phone, so the cursor leaves the placemark. This placemark must still be linked.
   selectedPlacemarks.clear();
-  for (const Ref<SceneObject>& nextObject : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
+  for (const Ref<SceneObject>& nextObjectUnderCursor : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
     cursor->ObjectUnderCursor = &placemark->Placemark();
     DrawFrames(*screen);
-    const Vector2 buttonCentre = RectOf(linker.SelectButton->Object()).ScreenRectangle().Centre();
+    const Vector2 buttonCentre = RectOf(linkScreen.SelectButton->Object()).ScreenRectangle().Centre();
     Rig.Press(buttonCentre);
-    cursor->ObjectUnderCursor = nextObject;
+    cursor->ObjectUnderCursor = nextObjectUnderCursor;
     Rig.MoveTo(buttonCentre);
     Rig.Release(buttonCentre);
   }

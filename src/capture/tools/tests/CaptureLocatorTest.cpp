@@ -187,7 +187,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
   EXPECT_NEAR(PhotoNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
 }
 
-// The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must stay in its place.
+// The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must not move.
 TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   TakePhoto();
   Wait(1);
@@ -217,7 +217,7 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
 
-// The user takes a photo in the dark, where tracking is lost. Its GNSS position must stay when tracking works again.
+// The user takes a photo in the dark, where tracking is lost. The photo must keep its GNSS position afterwards.
 TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
   for (const double secondsInForeground : {20, 5}) {
     WalkTo(0);
@@ -264,7 +264,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
 }
 
 // The user has walked up the street with a locked phone, and takes a photo at once. Tracking needs some seconds to find
-// its position, and must then correct the photo. Before, tracking reports turns of the phone, but no steps.
+// its position, and must then correct the photo. Until then, tracking reports turns of the phone, but no movement.
 TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   const struct {
     const char* Description;

@@ -66,12 +66,12 @@ TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   using enum NotificationType;
   const auto canvas = SceneObject::Create("Notifications");
   canvas->Add<Canvas>();
-  SceneObject& area = AddRectangle(*canvas, "Area");
-  BuildNotificationArea(area);
-  auto& toasts = *area.Get<NotificationManager>();
+  SceneObject& notificationArea = AddRectangle(*canvas, "Area");
+  BuildNotificationArea(notificationArea);
+  auto& toasts = *notificationArea.Get<NotificationManager>();
   const auto visibleTexts = [&] {
     std::string texts;
-    for (const SceneObject* toast : area.Children())
+    for (const SceneObject* toast : notificationArea.Children())
       if (toast->Get<CanvasGroup>()->Alpha() > 0)
         texts += toast->Get<NotificationController>()->NotificationText->Text() + " ";
     return texts;

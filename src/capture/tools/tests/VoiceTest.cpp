@@ -88,8 +88,8 @@ TEST_F(VoiceTest, WavFileContainsRecordedSound) {
   EXPECT_NEAR(clip.DurationSeconds(), 2.5, 0.05);
   EXPECT_NEAR(clip.Samples.back(), 0.25f, 1e-4f);
 
-  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).DurationSeconds(), 1.25,
-              0.05);  // half of the file is missing
+  // The second half of the file is missing.
+  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).DurationSeconds(), 1.25, 0.05);
   for (const std::size_t byteCount : {0, 11, 20, 40})
     EXPECT_THROW(DecodeWav(bytes.substr(0, byteCount)), std::runtime_error) << byteCount;
   EXPECT_THROW(DecodeWav("<html>Not found</html>"), std::runtime_error);
