@@ -55,27 +55,28 @@ void StreetViewHeightAdjustmentController::Initialize(float heightValue, Measure
   HeightSlider->Initialize(heightValue);
   HeightSlider->OnSliderValueChanged.RemoveListeners(this);
   HeightSlider->OnSliderValueChanged.AddListener(this, &StreetViewHeightAdjustmentController::SliderValueChanged);
-  ShowHeight(heightValue);
+  DisplayCameraHeight(heightValue);
 }
 
 void StreetViewHeightAdjustmentController::SliderValueChanged(float height) {
-  ShowHeight(height);
+  DisplayCameraHeight(height);
   OnHeightAdjustmentDone.Invoke(height - std::exchange(_currentHeight, height));
 }
 
-void StreetViewHeightAdjustmentController::ShowHeight(float height) {
+void StreetViewHeightAdjustmentController::DisplayCameraHeight(float height) {
   HeightLabel->SetText(CentimetresText(height, _measurementSystem));
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {
   constexpr float UNITS_PER_CENTIMETRE = 2, MAX_CENTIMETRES = 2000, SLIDER_HEIGHT = 150, LABEL_HEIGHT = 34;
-  auto& heightAdjustment = root.Add<StreetViewHeightAdjustmentController>();
+  auto& heightController = root.Add<StreetViewHeightAdjustmentController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& slider =
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_CENTIMETRES);
   auto& sliderRect = RectOf(slider.Object());
   const float sliderWidth = sliderRect.Size().x;
-  // Places the slider in a corner. The distance of the object under the cursor is displayed across the screen's middle.
+  // Places the slider in a corner, because the middle of the screen is needed for the distance of the object under the
+  // cursor.
   sliderRect.PlaceAtAnchor({1, 0}, {sliderWidth, SLIDER_HEIGHT},
                            {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
   auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
@@ -84,8 +85,8 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   auto& heightText =
       AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(heightText.Object()).FillParent();
-  heightAdjustment.HeightSlider = &slider;
-  heightAdjustment.HeightLabel = &heightText;
+  heightController.HeightSlider = &slider;
+  heightController.HeightLabel = &heightText;
 }
 
 }  // namespace plom

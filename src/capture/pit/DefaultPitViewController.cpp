@@ -57,13 +57,13 @@ void DefaultPitViewController::SetCylinderHeightOffset(float fraction) {
 
 void DefaultPitViewController::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  InitPitView();
+  SetUpShaders();
   ApplyConfiguration();
 }
 
 void DefaultPitViewController::OnEveryFrame() {
   ApplyConfiguration();
-  UpdatePitView();
+  UpdateDepthGrids();
 }
 
 void DefaultPitViewController::ApplyConfiguration() {
@@ -85,19 +85,19 @@ void DefaultPitViewController::SetDepthGrid(MeshRenderer& wall, const TexturePtr
   material.SetTextureOffset("_MainTex", {material.TextureOffset("_MainTex").x, -pit.Height * repeatsPerMetre});
 }
 
-void CylinderPitViewController::InitPitView() {
+void CylinderPitViewController::SetUpShaders() {
   InnerWall->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(VISIBLE_HEIGHT_FRACTION);
 }
-void CylinderPitViewController::UpdatePitView() {
+void CylinderPitViewController::UpdateDepthGrids() {
   SetDepthGrid(*InnerWall, LineTexture());
   SetDepthGrid(*OuterWall, DotTexture());
 }
 
-void TransparentPitViewController::InitPitView() {
+void TransparentPitViewController::SetUpShaders() {
   InnerWall->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(VISIBLE_HEIGHT_FRACTION);
 }
-void TransparentPitViewController::UpdatePitView() { SetDepthGrid(*InnerWall, LineTexture()); }
+void TransparentPitViewController::UpdateDepthGrids() { SetDepthGrid(*InnerWall, LineTexture()); }
 
 }  // namespace plom

@@ -12,16 +12,17 @@ class DefaultPitViewController : public Component {
  public:
   MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
 
-  // Sets how far above the ground the pit still shows objects, as a fraction of the pit's depth. With 0, the user sees
-  // objects only through the pit's opening, otherwise also through the ground in front of the pit.
+  // Sets a limit for the objects that are drawn above the pit: their greatest height above the ground, as a fraction of
+  // the pit's depth. With 0, the user sees into the pit only through its opening, otherwise also through the ground in
+  // front of it.
   static void SetCylinderHeightOffset(float fraction);
 
   void OnCreated() override;
   void OnEveryFrame() override;
 
  protected:
-  virtual void InitPitView() {}
-  virtual void UpdatePitView() {}
+  virtual void SetUpShaders() {}
+  virtual void UpdateDepthGrids() {}  // called in each frame
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
   // Covers the wall with a grid texture that shows the depth: the texture repeats every metre or foot, counted from the
   // upper edge.
@@ -36,23 +37,23 @@ class DefaultPitViewController : public Component {
 // that the user can see the inner wall through it.
 class CylinderPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float VISIBLE_HEIGHT_FRACTION = 0.5f;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0.5f;  // see SetCylinderHeightOffset()
   Ref<MeshRenderer> InnerWall, OuterWall;
 
  protected:
-  void InitPitView() override;
-  void UpdatePitView() override;
+  void SetUpShaders() override;
+  void UpdateDepthGrids() override;
 };
 
-// A pit or a portal. The user sees only what is visible through its opening.
+// A pit or a portal. The user sees into it only through its opening, not through the ground in front of it.
 class TransparentPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float VISIBLE_HEIGHT_FRACTION = 0;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0;  // see SetCylinderHeightOffset()
   Ref<MeshRenderer> InnerWall;
 
  protected:
-  void InitPitView() override;
-  void UpdatePitView() override;
+  void SetUpShaders() override;
+  void UpdateDepthGrids() override;
 };
 
 // Passes the position and size of the pit to the shaders.

@@ -17,7 +17,7 @@ class PitViewTypeToggle : public Component {
  public:
   PitViewType Type{};
   Ref<Toggle> ToggleButton;
-  PitViewTypeEnumEvent SetPitViewTypeRequested;  // raised when the toggle is switched on
+  PitViewTypeEnumEvent SetPitViewTypeRequested;  // raised when ToggleButton is switched on
   void OnCreated() override;
 };
 
@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // touches beside the panel; a release requests to move the pit
+  Ref<PointerGesture> SceneGesture;  // touches beside the panel; each release raises OnPitViewMovementRequested
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;

@@ -48,10 +48,10 @@ void CameraSurfaceTranslationControl::UpdatePosition() {
 void PitViewMovementScreen::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
   _aimedPointFinder = &Object().GetOrAdd<CameraSurfaceTranslationControl>();
-  Gesture->Moved.AddListener(this, &PitViewMovementScreen::PointerMoved);
+  Gesture->Moved.AddListener(this, &PitViewMovementScreen::ChangePitDistance);
 }
 
-void PitViewMovementScreen::PointerMoved(const PointerEvent& pointer) {
+void PitViewMovementScreen::ChangePitDistance(const PointerEvent& pointer) {
   if (!IsActiveAndEnabled()) return;
   const Vector3 cameraToPit = _pit->Configuration.Position - MainCamera().Position();
   if (!_pitDistance) _pitDistance = std::hypot(cameraToPit.x, cameraToPit.z);
@@ -61,16 +61,16 @@ void PitViewMovementScreen::PointerMoved(const PointerEvent& pointer) {
 }
 
 void PitViewMovementScreen::OnEveryFrame() {
-  Vector3& position = _pit->Configuration.Position;
-  const bool isPitAtCursor = _placementType == PitViewPlacementType::Cursor || !_pitDistance;
-  PlaceButton->SetInteractable(!isPitAtCursor || _aimedPointFinder->Position);
-  if (isPitAtCursor) {
-    position = _aimedPointFinder->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
+  Vector3& pitPosition = _pit->Configuration.Position;
+  const bool isPitAtAimedPoint = _placementType == PitViewPlacementType::Cursor || !_pitDistance;
+  PlaceButton->SetInteractable(!isPitAtAimedPoint || _aimedPointFinder->Position);
+  if (isPitAtAimedPoint) {
+    pitPosition = _aimedPointFinder->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
     return;
   }
   const SceneObject& camera = MainCamera();
   const Vector3 point = camera.Position() + camera.HorizontalForward() * *_pitDistance;
-  position = point - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(point);
+  pitPosition = point - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(point);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {
@@ -90,8 +90,8 @@ void BuildPitViewMovementScreen(SceneObject& root) {
                                                                 [&panel](ScreenOrientation) { ArrangePanel(panel); });
   auto& hintText = AddText(panel, "Hint", Localise("PitView/hint"),
                            FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  constexpr Vector2 SHARED_PREFERRED_SIZE{
-      1, TOUCH_TARGET_SIZE};  // gives the hint and the buttons the same width in landscape
+  // Gives the hint and the buttons the same width in landscape.
+  constexpr Vector2 SHARED_PREFERRED_SIZE{1, TOUCH_TARGET_SIZE};
   hintText.Object().Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;
   SceneObject& buttonRow = AddRectangle(panel, "Actions");
   buttonRow.Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;

@@ -1,5 +1,5 @@
-// The screen on which the user places the pit. At first, the pit is where the camera aims. After the first swipe, the
-// pit keeps its distance from the user, and further swipes change this distance.
+// The screen on which the user places the pit. At first, the pit is at the point on the ground at which the camera
+// aims. From the first swipe on, the pit is in front of the user at a fixed distance, which only swipes change.
 #pragma once
 
 #include "Button.h"
@@ -12,7 +12,7 @@ namespace plom {
 // Finds the point on the ground at which the camera aims.
 class CameraSurfaceTranslationControl : public Component {
  public:
-  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; points farther away are ignored
+  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; a farther point does not change Position
   std::optional<Vector3> Position;                       // empty if the camera does not aim at the ground
 
   void OnCreated() override;
@@ -42,7 +42,7 @@ class PitViewMovementScreen : public Component {
   void OnDisabled() override { _pitDistance.reset(); }
 
  private:
-  void PointerMoved(const PointerEvent& pointer);
+  void ChangePitDistance(const PointerEvent& pointer);
 
   Ref<ScenePit> _pit;
   Ref<CameraSurfaceTranslationControl> _aimedPointFinder;

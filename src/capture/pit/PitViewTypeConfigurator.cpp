@@ -18,13 +18,13 @@ void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
   AddToRoot(*pitObject).SetPosition(Configuration().Position);
   _pitView = pitObject->Get<DefaultPitViewController>();
   _pitView->CurrentMeasurementSystem = measurementSystem;
-  _wasPitViewCreated = true;
+  _isPitViewExpected = true;
 }
 
 void PitViewTypeConfigurator::DestroyPitView() {
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
   _pitView = nullptr;
-  _wasPitViewCreated = false;
+  _isPitViewExpected = false;
   Configuration() = NO_PIT;
   SetPitShaderParameters(Configuration());
 }

@@ -11,15 +11,15 @@ namespace plom {
 namespace {
 
 struct MediaKind {
-  const char* MediaType;
+  const char* ServiceType;  // the media service's name for this kind of file
   const char* ContentType;
 };
 // The media service expects the space at the end of "DataSourceFile ".
 constexpr MediaKind VIDEO_KIND{"QuorvProcess", "video/mp4"}, MODEL_KIND{"DataSourceFile ", "text/plain"};
 
-// Returns the URL of the uploaded file. The media service returns this URL as a part of another one, after "?uri=".
-// Throws std::runtime_error if there is none: without the URL, the recording would be registered and then deleted from
-// the phone, but its file could not be found.
+// Returns the URL of the uploaded file: the part after "?uri=" of the URL that the media service has returned. Throws
+// std::runtime_error if this part is missing: a recording that is registered without it would be deleted from the
+// phone, and nobody could find its file.
 std::string FileUrlOf(const std::string& returnedUrl) {
   const auto queryStart = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
   const std::string url = queryStart == std::string::npos ? "" : Replace(returnedUrl.substr(queryStart), "?uri=", "");
@@ -54,7 +54,8 @@ void BackgroundVideosUploader::OnFirstFrame() {
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
   const bool isCurrentCapture = _currentUpload && _currentUpload->Capture == capture;
-  // If the user has left the team and selected it again during the registration, the registration just continues.
+  // If the user has left the team and selected it again during the registration, the registration continues, so the
+  // recording must not be queued.
   if (isCurrentCapture && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
   const bool isUploading =
       isCurrentCapture && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
@@ -96,7 +97,7 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 }
 
 void BackgroundVideosUploader::OnEveryFrame() {
-  if (!IsSignedIn()) return StopAllUploadings();  // the recordings are queued again when the user chooses their team
+  if (!IsSignedIn()) return StopAllUploadings();  // selecting a team after the sign-in queues its uploads again
   if (_currentUpload || _queuedCaptures.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
   _currentUpload = std::make_shared<Upload>(Upload{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
@@ -129,12 +130,12 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
                                            std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
   const MediaKind& mediaKind = capture->IsVideo() ? VIDEO_KIND : MODEL_KIND;
-  const auto fileUpload = clients.first.UploadFileAsync(mediaKind.MediaType, capture->FileName(),
+  const auto fileUpload = clients.first.UploadFileAsync(mediaKind.ServiceType, capture->FileName(),
                                                         capture->FilePath.string(), "", mediaKind.ContentType, stop);
   const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  uploader->SetState(capture, UploadingState::InProgress);  // also saves IsBeingRegistered in the list
+  uploader->SetState(capture, UploadingState::InProgress);  // raises an event, whose listener saves IsBeingRegistered
   const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
   const HttpResponsePtr response = co_await request;
   if (!IsSuccessStatus(response->Status))
@@ -144,36 +145,36 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   co_return true;
 }
 
-UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool isRegistered,
-                                                   const std::exception_ptr& failure) {
+UploadingState BackgroundVideosUploader::StateAfterUpload(const Upload& upload, bool isRegistered,
+                                                          const std::exception_ptr& failure) {
   using enum UploadingState;
   if (isRegistered) return Done;
   if (MayHaveStoredRecord(failure)) return Failed;
   if (upload.IsCancelled) return Canceled;
-  const bool hasUserChanged = MustSignInAgain() || CurrentUserId() != upload.UserId;
+  const bool isUserSignedOut = MustSignInAgain() || CurrentUserId() != upload.UserId;
   const bool wasInterruptedByPause = upload.HasApplicationPaused && !IsRequestRefused(failure);
-  return upload.IsInterrupted || wasInterruptedByPause || hasUserChanged ? Queued : Failed;
+  return upload.IsInterrupted || wasInterruptedByPause || isUserSignedOut ? Queued : Failed;
 }
 
 void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegistered,
                                             const std::exception_ptr& failure) {
   using enum UploadingState;
   const CapturePtr capture = upload.Capture;
-  const UploadingState outcome = OutcomeOf(upload, isRegistered, failure);
+  const UploadingState newState = StateAfterUpload(upload, isRegistered, failure);
   capture->IsBeingRegistered = false;
   if (MayHaveStoredRecord(failure)) capture->MayBeStored = true;
-  if (outcome == Canceled) {
+  if (newState == Canceled) {
     NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
-  } else if (outcome != Queued || MustSignInAgain()) {
+  } else if (newState != Queued || MustSignInAgain()) {
     if (failure) _log->LogException(failure);
     ReportOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
   _currentUpload = nullptr;
-  if (outcome == Done) std::erase(_queuedCaptures, capture);
-  const bool hasNewerState = outcome == Queued && capture->UploadingState != InProgress;
-  if (IsQueued(capture) || hasNewerState) return;
-  if (outcome == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
-  SetState(capture, outcome);
+  if (newState == Done) std::erase(_queuedCaptures, capture);
+  const bool hasStateChangedMeanwhile = newState == Queued && capture->UploadingState != InProgress;
+  if (IsQueued(capture) || hasStateChangedMeanwhile) return;
+  if (newState == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
+  SetState(capture, newState);
 }
 
 }  // namespace plom

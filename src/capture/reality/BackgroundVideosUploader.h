@@ -20,7 +20,7 @@ class BackgroundVideosUploader : public Component {
   void RemoveFromQueue(const CapturePtr& capture);
   void CancelCurrentUploading();  // does not stop a registration that has started
   // Cancels the current upload and empties the queue. Call this when the user or team changes. When the team is
-  // selected again, RealityCapturesUploadHistory adds its recordings to the queue.
+  // selected again, RealityCapturesUploadHistory queues the team's unfinished uploads again.
   void StopAllUploadings();
   bool AreAllVideosUploaded() const { return _queuedCaptures.empty() && !_currentUpload; }
 
@@ -46,7 +46,7 @@ class BackgroundVideosUploader : public Component {
 
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queuedCaptures, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
-  static UploadingState OutcomeOf(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
+  static UploadingState StateAfterUpload(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
   void FinishUpload(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();

@@ -20,9 +20,9 @@ void AddNumber(std::string& text, float value) {
 // left-handed.
 void AddVector(std::string& text, const char* command, const Vector3& vector) {
   text += command;
-  for (const float value : {-vector.x, vector.y, vector.z}) {
+  for (const float coordinate : {-vector.x, vector.y, vector.z}) {
     text += ' ';
-    AddNumber(text, value + 0.0f);  // avoids "-0"
+    AddNumber(text, coordinate + 0.0f);  // avoids "-0"
   }
   text += '\n';
 }
@@ -31,26 +31,26 @@ void AddVector(std::string& text, const char* command, const Vector3& vector) {
 
 std::string ObjExporter::MeshToString(MeshRenderer& mesh, float rotationDegrees) {
   constexpr float HALF_TURN = 180;
-  SceneObject& object = mesh.Object();
-  object.SetLocalRotation(object.LocalRotation() * FromEuler({0, HALF_TURN + rotationDegrees, 0}));
+  SceneObject& meshObject = mesh.Object();
+  meshObject.SetLocalRotation(meshObject.LocalRotation() * FromEuler({0, HALF_TURN + rotationDegrees, 0}));
   const MeshData& meshData = mesh.SharedMesh()->Data();
-  std::string text = "g " + object.Name() + "\n";
-  for (const Vector3& position : meshData.Positions) AddVector(text, "v", object.ToWorld(position));
-  text += '\n';
-  for (const Vector3& normal : meshData.Normals) AddVector(text, "vn", object.Rotation() * normal);
+  std::string objText = "g " + meshObject.Name() + "\n";
+  for (const Vector3& position : meshData.Positions) AddVector(objText, "v", meshObject.ToWorld(position));
+  objText += '\n';
+  for (const Vector3& normal : meshData.Normals) AddVector(objText, "vn", meshObject.Rotation() * normal);
   const std::string materialName = mesh.SharedMaterial() ? mesh.SharedMaterial()->Shader() : "Standard";
   for (const Submesh& submesh : meshData.Submeshes) {
-    text += "\nusemtl " + materialName + "\nusemap " + materialName + "\n";
+    objText += "\nusemtl " + materialName + "\nusemap " + materialName + "\n";
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
-      text += 'f';
-      for (const std::size_t vertex : {i + 1, i, i + 2}) {  // reversed winding order, because x is negated
-        const std::string index = std::to_string(submesh.Indices[vertex] + 1);
-        text += " " + index + "//" + index;
+      objText += 'f';
+      for (const std::size_t corner : {i + 1, i, i + 2}) {  // reversed winding order, because x is negated
+        const std::string vertexNumber = std::to_string(submesh.Indices[corner] + 1);
+        objText += " " + vertexNumber + "//" + vertexNumber;
       }
-      text += '\n';
+      objText += '\n';
     }
   }
-  return text;
+  return objText;
 }
 
 void ObjExporter::MeshToFile(MeshRenderer& mesh, const std::filesystem::path& file, float rotationDegrees) {

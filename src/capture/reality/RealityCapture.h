@@ -24,7 +24,7 @@ struct RealityCapture {
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // may be empty
-  bool IsBeingRegistered = false;     // if true, the state is saved as Failed: after a restart, the outcome is unknown
+  bool IsBeingRegistered = false;     // the registration awaits a response; saved as Failed with an unknown outcome
   bool MayBeStored = false;           // the server may already have the recording: only the user can send it again
 
   bool IsVideo() const;

@@ -25,7 +25,7 @@ namespace {
 
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
 constexpr std::string_view SAMPLING_TIMER = "WriteCoordinates";
-constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
+constexpr const char* RECORDING_FAILED_KEY = "RealityCapture/recording_failed";
 
 template <class T>
 void ThrowIfNull(const T& value, const char* name) {
@@ -47,8 +47,8 @@ double NormaliseHeading(double degrees) {
   return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
 }
 
-// Returns the camera's yaw minus the phone's heading: 180 degrees if the phone is tilted past the vertical, otherwise
-// about 0. The azimuth of a sample is a yaw, so that it fits the sample's pitch and roll.
+// Returns the angle from the phone's heading to the camera's yaw: 180 degrees if the phone is tilted past the vertical,
+// otherwise about 0. It is added to the true heading, because the azimuth of a sample must fit its pitch and roll.
 double CameraYawOffset() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
 double HorizontalAccuracyOf(const GnssData& fix) {
@@ -64,7 +64,7 @@ void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstim
   sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
-// A scanned mesh in world coordinates. Write() rotates the mesh to its true heading.
+// A scanned mesh whose axes are those of the world. Write() rotates the mesh to its true heading.
 class ScannedModel {
  public:
   explicit ScannedModel(MeshData scan) : _mesh(std::make_shared<Mesh>(std::move(scan))) {}
@@ -75,17 +75,17 @@ class ScannedModel {
     const std::shared_ptr<void> destroyAtEnd(nullptr, [scanObject](void*) { DestroyNow(scanObject); });
     auto& scanRenderer = AddToRoot(*scanObject).Add<MeshRenderer>();
     scanRenderer.SetSharedMesh(_mesh);
-    ObjExporter::MeshToFile(scanRenderer, file, static_cast<float>(heading - _headingInWorld));
+    ObjExporter::MeshToFile(scanRenderer, file, static_cast<float>(heading - _phoneHeadingInWorld));
   }
 
  private:
   MeshPtr _mesh;
-  double _headingInWorld = MainCamera().Heading();
+  double _phoneHeadingInWorld = MainCamera().Heading();
 };
 
-// Writes the scan's file again with a corrected heading. Waits for the end of a running upload. The file keeps its
-// modification time, which is the time of the scan.
-Routine RewriteWhenNotUploading(ScannedModel model, CapturePtr capture, double heading) {
+// Writes the scan's file again with a corrected heading. If the file is being uploaded, waits for the end of the
+// upload. The file keeps its modification time, which is the time of the scan.
+Routine RewriteScanFile(ScannedModel model, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
   std::error_code error;
   const auto scanTime = std::filesystem::last_write_time(capture->FilePath, error);
@@ -120,10 +120,10 @@ void RealityCaptureMenuController::Initialize(
   _gnssManager = gnssManager;
   _isScanMode = std::move(realityCaptureConfig);
 
-  History->Initialize(_uploadHistory,
-                      RectTransformFitter(ScreenCanvas, ScreenCanvas->SizeInUnits(), &RectOf(Object())));
+  HistoryPanel->Initialize(_uploadHistory,
+                           RectTransformFitter(ScreenCanvas, ScreenCanvas->SizeInUnits(), &RectOf(Object())));
   HistoryCounter->Initialize(_uploadHistory);
-  ShowHistoryButton();
+  UpdateHistoryButton();
   const CompanyPtr company = ActiveCompany();
   _isVideoAllowed = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
   _isScanAllowed = company->UseLidar && ARMeshingFacade::IsMeshingSupported();
@@ -145,14 +145,14 @@ void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
   ShowModeControls();
 }
 
-void RealityCaptureMenuController::ShowHistoryButton() {
+void RealityCaptureMenuController::UpdateHistoryButton() {
   HistoryButton->SetActive(_uploadHistory->RealityCapturesCount() > 0);
 }
 
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
   const auto closeMenu = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
-  _isRecording || _isScanning ? History->ConfirmDeletion(closeMenu) : closeMenu();
+  _isRecordingVideo || _isScanning ? HistoryPanel->ConfirmDeletion(closeMenu) : closeMenu();
 }
 
 // ---- states ----
@@ -172,7 +172,7 @@ void RealityCaptureMenuController::CreateStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._videoRecorder->HasFreeSpace()) return menu.ReportFailure(RECORDING_FAILED);
+        if (!menu._videoRecorder->HasFreeSpace()) return menu.AbortScan(RECORDING_FAILED_KEY);
         menu.ModelScreen->SetActive(true);
         menu._meshScanner->StartProcessing();
         menu._isScanning = true;
@@ -181,11 +181,11 @@ void RealityCaptureMenuController::CreateStates() {
   _fsm.CreateState(S::StartScreen)
       .Enter([](M& menu) {
         menu.StartScreen->SetActive(true);
-        menu.ShowHistoryButton();
+        menu.UpdateHistoryButton();
       })
       .Exit([](M& menu) { menu.StartScreen->SetActive(false); });
-  _fsm.CreateState(S::VideosHistory).Enter([](M& menu) { menu.History->ShowMenu(); }).Exit([](M& menu) {
-    menu.History->HideMenu();
+  _fsm.CreateState(S::VideosHistory).Enter([](M& menu) { menu.HistoryPanel->ShowMenu(); }).Exit([](M& menu) {
+    menu.HistoryPanel->HideMenu();
   });
   _fsm.CreateState(S::Exit).Enter([](M& menu) { menu.CloseMenuTrigerred.Invoke(); });
 
@@ -193,7 +193,7 @@ void RealityCaptureMenuController::CreateStates() {
   _fsm.AddTransition(S::StartScreen, E::StartVideoRecording, S::RecordVideo);
   _fsm.AddTransition(S::StartScreen, E::StartModelCapturing, S::ModelCapture);
   _fsm.AddTransition(S::StartScreen, E::CloseMenu, S::Exit);
-  _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardRecording));
+  _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardVideo));
   _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshScanner->StopProcessing(); });
   for (const auto& [state, stopEvent] :
        {std::pair(S::RecordVideo, E::StopVideoRecording), std::pair(S::ModelCapture, E::StopModelCapturing)}) {
@@ -208,7 +208,7 @@ void RealityCaptureMenuController::CreateStates() {
 void RealityCaptureMenuController::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
 void RealityCaptureMenuController::ShowScreenAfterRecording() {
-  ShowHistoryButton();
+  UpdateHistoryButton();
   TriggerEvent(_uploadHistory->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
                                                            : RealityCaptureEvent::ShowStartScreen);
 }
@@ -222,13 +222,13 @@ void RealityCaptureMenuController::StartRecording() {
     _videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
   } catch (...) {
     _log->LogException(std::current_exception());
-    NotifyUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->StartCapture();
-  _recordingStartedAt = CurrentClock().FrameStartedAt();
-  _isRecording = true;
+  _videoStartedAt = CurrentClock().FrameStartedAt();
+  _isRecordingVideo = true;
   _videoRegistration = std::make_shared<RealityCaptureVideoCreateViewModel>(
       "record_" + CurrentTimeText(), std::vector<Sample>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
       PORTRAIT_VIDEO_FORMAT.Height);
@@ -236,8 +236,8 @@ void RealityCaptureMenuController::StartRecording() {
 }
 
 void RealityCaptureMenuController::OnEveryFrame() {
-  if (_isRecording) {
-    const double recordedSeconds = CurrentClock().FrameStartedAt() - _recordingStartedAt;
+  if (_isRecordingVideo) {
+    const double recordedSeconds = CurrentClock().FrameStartedAt() - _videoStartedAt;
     RecordTimer->SetTimerValue(recordedSeconds);
     RecordTimer->FillCircle(1);
     if (recordedSeconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
@@ -245,8 +245,8 @@ void RealityCaptureMenuController::OnEveryFrame() {
   WarnIfGnssIsLost();
 }
 
-// Finishes and keeps the video or scan when the user leaves the application. In the background there is no camera
-// image, and afterwards tracking may have a new origin.
+// When the user leaves the application, finishes the video or scan and adds it to the list. Recording cannot continue,
+// because there is no camera image in the background, and because tracking may have a new origin afterwards.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
   if (!isPaused) return;
   FinishVideo(StopReason::Automatic);
@@ -259,19 +259,19 @@ void RealityCaptureMenuController::NotifyIfStoppedAutomatically(StopReason reaso
 
 void RealityCaptureMenuController::WarnIfGnssIsLost() {
   constexpr double TIMEOUT_SECONDS = 5;
-  if (_isGnssValid) return;
+  if (_hasRequiredFix) return;
   _secondsWithoutGnss += CurrentClock().FrameDelta();
   if (_secondsWithoutGnss < TIMEOUT_SECONDS) return;
   NotifyUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
-  _isGnssValid = true;
+  _hasRequiredFix = true;
   _secondsWithoutGnss = 0;
 }
 
-// Stops recording, and adds the video to the list at once, because the phone may end the application without another
+// Stops recording, and adds the video to the list at once, because the phone may end the application before the next
 // frame. The video file is completed later, even if this screen has been closed by then.
 void RealityCaptureMenuController::FinishVideo(StopReason reason) {
-  if (!std::exchange(_isRecording, false)) return;
-  History->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
+  if (!std::exchange(_isRecordingVideo, false)) return;
+  HistoryPanel->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
   RecordingScreen->SetActive(false);
   CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
@@ -286,11 +286,11 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
                           reason](const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
-      NotifyUser(NotificationType::Error, RECORDING_FAILED);
+      NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
       const std::vector<CapturePtr> recordings = history->GetHistory();
       if (std::ranges::count(recordings, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
-      menu->History->AddVideoToHistory(capture);
+      menu->HistoryPanel->AddVideoToHistory(capture);
       NotifyIfStoppedAutomatically(reason);
     }
     if (menu)
@@ -308,8 +308,8 @@ Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
   saveJob->Result();  // throws if saving has failed
 }
 
-void RealityCaptureMenuController::DiscardRecording() {
-  if (!std::exchange(_isRecording, false)) return;  // keeps a video that is already finished
+void RealityCaptureMenuController::DiscardVideo() {
+  if (!std::exchange(_isRecordingVideo, false)) return;  // the video is already in the list, and stays there
   CancelTimer(SAMPLING_TIMER);
   _videoRecorder->Discard();
 }
@@ -334,7 +334,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakePoseSampl
   const SceneObject& camera = MainCamera();
   const Vector3 cameraAngles = camera.Euler();
   Sample sample;
-  const double recordedSeconds = _isRecording ? CurrentClock().FrameStartedAt() - _recordingStartedAt : 0;
+  const double recordedSeconds = _isRecordingVideo ? CurrentClock().FrameStartedAt() - _videoStartedAt : 0;
   sample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
   sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
   sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
@@ -349,39 +349,39 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakePoseSampl
     SetPosition(sample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
     _secondsWithoutGnss = 0;
   }
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
+  _hasRequiredFix = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
   return sample;
 }
 
 void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
-  const IArSession& ar = *CurrentPhone().Ar;
-  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
-                             {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
+  const IArSession& arSession = *CurrentPhone().Ar;
+  JsonMap<std::string> eventProperties{{"ARSessionState", ToText(arSession.State())},
+                                       {"NotTrackingReason", ToText(arSession.NotTrackingReason())}};
   VisitMembers<Sample>([&](std::string_view name, auto member) {
-    event.emplace_back(std::string(name), Format("{0}", sample.*member));
+    eventProperties.emplace_back(std::string(name), Format("{0}", sample.*member));
   });
-  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(eventProperties));
 }
 
 // ---- scans ----
 
 void RealityCaptureMenuController::FinishScan(StopReason reason) {
   if (!std::exchange(_isScanning, false)) return;
-  History->ConfirmationDialog->HideDialog();
-  const char* messageKey = RECORDING_FAILED;
+  HistoryPanel->ConfirmationDialog->HideDialog();
+  const char* failureKey = RECORDING_FAILED_KEY;
   try {
     MeshData scan = _meshScanner->StopProcessing();
-    if (scan.Positions.empty()) messageKey = "RealityCapture/nothing_scanned";
+    if (scan.Positions.empty()) failureKey = "RealityCapture/nothing_scanned";
     StoreScan(std::move(scan));
     NotifyIfStoppedAutomatically(reason);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    ReportFailure(messageKey);
+    AbortScan(failureKey);
   }
 }
 
-void RealityCaptureMenuController::ReportFailure(const char* messageKey) {
+void RealityCaptureMenuController::AbortScan(const char* messageKey) {
   NotifyUser(NotificationType::Error, messageKey);
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
@@ -396,7 +396,7 @@ void RealityCaptureMenuController::StoreScan(MeshData scan) {
   const std::filesystem::path file =
       DataFilePath(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
   Sample sample = TakePoseSample();
-  // With a validated fix, the altitude is absolute. Otherwise it is the height above the ground.
+  // The scan's altitude is absolute if the sample has a validated fix. Otherwise it is the height above the ground.
   sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)
                                      : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
@@ -417,12 +417,12 @@ void RealityCaptureMenuController::StoreScan(MeshData scan) {
         if (!scanSample.Validated) scanSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
         scanSample.Azimuth = NormaliseHeading(heading + yawOffset);
         if (std::exchange(writtenHeading, heading) != heading)
-          SingletonOf<UserLocationManager>().StartRoutine(RewriteWhenNotUploading(model, capture, heading));
+          SingletonOf<UserLocationManager>().StartRoutine(RewriteScanFile(model, capture, heading));
         history->SaveRegistration(registration);
       });
   SendTelemetry(registration->Coordinate);
   _uploadHistory->AddVideoToHistory(capture);
-  History->AddVideoToHistory(capture);
+  HistoryPanel->AddVideoToHistory(capture);
 }
 
 }  // namespace plom

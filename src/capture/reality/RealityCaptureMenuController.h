@@ -44,7 +44,7 @@ class RealityCaptureMenuController : public Component {
   Ref<SceneObject> StartScreen, RecordingScreen, ModelScreen, HistoryButton, VideoPanel, LidarPanel, VideoSwitch,
       LidarSwitch, NothingAllowedMessage;
   Ref<RecordTimerController> RecordTimer;
-  Ref<UploadHistoryMenuController> History;
+  Ref<UploadHistoryMenuController> HistoryPanel;
   Ref<VideosInHistoryCounter> HistoryCounter;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
   Ref<Canvas> ScreenCanvas;
@@ -60,7 +60,7 @@ class RealityCaptureMenuController : public Component {
   void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
   void StopModelCapture() { FinishScan(StopReason::User); }
   void OnRecordSwitch(bool isScan);
-  void CloseMenu();  // asks first if a video or scan is being recorded
+  void CloseMenu();  // during a recording or scan, first asks the user if it may be discarded
   void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
   void HideHistory() { TriggerEvent(RealityCaptureEvent::HideVideosUploadingHistory); }
   void HideMenu() { CloseMenuTrigerred.Invoke(); }
@@ -79,27 +79,27 @@ class RealityCaptureMenuController : public Component {
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
   void CreateStates();
   void ShowModeControls();
-  void ShowHistoryButton();
+  void UpdateHistoryButton();
 
-  void StartRecording();
+  void StartRecording();                      // of a video
   enum class StopReason { User, Automatic };  // after an automatic stop, the user gets a message
   void FinishVideo(StopReason reason);
   void FinishScan(StopReason reason);
   static void NotifyIfStoppedAutomatically(StopReason reason);
-  void DiscardRecording();
-  void WriteCoordinates();
+  void DiscardVideo();
+  void WriteCoordinates();  // called once a second during a video; adds the phone's pose to _videoRegistration
   Sample TakePoseSample();
   static void SendTelemetry(const Sample& sample);
   void WarnIfGnssIsLost();
   static Routine SavePreview(std::filesystem::path file);
-  void ReportFailure(const char* messageKey);
+  void AbortScan(const char* messageKey);
   void StoreScan(MeshData scan);
   void ShowScreenAfterRecording();
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneVideoRecorder> _videoRecorder;
-  Ref<CaptureLocator> _captureLocator;  // on another object, to correct recordings after this screen is closed
+  Ref<CaptureLocator> _captureLocator;  // on another object, so it can correct recordings after this screen is closed
   Ref<ARMeshingFacade> _meshScanner;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
@@ -108,10 +108,10 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<StoredBooleanData> _isScanMode;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
-  bool _isRecording = false, _isScanning = false;
-  double _recordingStartedAt = 0;
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the last video
-  bool _isGnssValid = true;
+  bool _isRecordingVideo = false, _isScanning = false;
+  double _videoStartedAt = 0;
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the current or last video
+  bool _hasRequiredFix = true;  // false after a sample without the fix that ExternalOnly requires, until the warning
   double _secondsWithoutGnss = 0;
 };
 

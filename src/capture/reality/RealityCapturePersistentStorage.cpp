@@ -5,14 +5,14 @@
 namespace plom {
 namespace {
 
-constexpr const char* BROKEN_SUFFIX = ".broken";
+constexpr const char* BROKEN_LIST_SUFFIX = ".broken";
 
-// Return true if the file's name is that of a video or preview from this application, even if the file is incomplete.
+// Recognise videos and previews of this application by the start of their names, which incomplete files have, too.
 bool IsVideo(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
 bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
 std::filesystem::path UnusedPathForBrokenList(const std::filesystem::path& file) {
-  const std::string brokenPath = file.string() + BROKEN_SUFFIX;
+  const std::string brokenPath = file.string() + BROKEN_LIST_SUFFIX;
   std::error_code ignoredError;
   int suffixNumber = 1;
   while (std::filesystem::exists(brokenPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignoredError))
@@ -36,7 +36,7 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
     _log->LogErrorFormat(
         "Can't load reality captures from storage, content is broken or has incorrect format. The file is renamed. {0}",
         error.what());
-    std::error_code ignoredError;  // of the renaming; the broken content is already logged
+    std::error_code ignoredError;  // a failed rename is not logged
     std::filesystem::rename(_listFile, UnusedPathForBrokenList(_listFile), ignoredError);
   }
 }
@@ -63,7 +63,7 @@ void RealityCapturePersistentStorage::RemoveUnfinishedRecordings() {
 
 void RealityCapturePersistentStorage::DeleteUnlistedFiles() {
   std::error_code ignoredError;
-  if (std::filesystem::exists(_listFile.string() + BROKEN_SUFFIX, ignoredError))
+  if (std::filesystem::exists(_listFile.string() + BROKEN_LIST_SUFFIX, ignoredError))
     return;  // keeps all files, because the renamed list may contain them
   for (const auto& entry : std::filesystem::directory_iterator(_listFile.parent_path(), ignoredError)) {
     const std::filesystem::path& file = entry.path();

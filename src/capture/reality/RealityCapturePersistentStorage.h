@@ -9,10 +9,10 @@ namespace plom {
 
 class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
  public:
-  // Loads the list. If the file is unreadable, renames it and starts with an empty list. Throws std::runtime_error if
-  // the folder does not exist. After loading, removes recordings whose file is missing, and deletes videos and previews
-  // that are not in the list. If there is a renamed file, these videos and previews stay, because the renamed file may
-  // list them.
+  // Loads the list. Throws std::runtime_error if the folder does not exist.
+  // - If the list's file is unreadable, renames it and starts with an empty list.
+  // - Otherwise removes recordings whose file is missing, and deletes videos and previews that are not in the list. If
+  //   the folder has a renamed list, no file is deleted, because that list may contain these videos.
   RealityCapturePersistentStorage(const std::filesystem::path& folder, const std::string& storageName);
 
   bool IsStorageNullOrEmpty() const override { return _captures.empty(); }
@@ -20,7 +20,7 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
   bool IsListSaved() const { return _isListSaved; }  // false if saving has failed: the file is then out of date
-  // Returns true if the application ended during a recording, so that the video is lost. Later calls return false.
+  // Returns true if a video was lost because the application ended while recording it. Later calls return false.
   bool TakeVideoLossFlag() { return std::exchange(_isVideoLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
 

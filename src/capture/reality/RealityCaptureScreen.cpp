@@ -47,14 +47,14 @@ void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScre
   switchLayout.IsVertical = false;
   switchLayout.ExpandsWidth = true;
   switchLayout.Spacing = SCREEN_SPACING;
-  const auto addSwitch = [&](const char* name, const char* textKey, bool isScan) {
+  const auto addModeSwitch = [&](const char* name, const char* textKey, bool isScan) {
     auto& button =
         AddActionButton(modeSwitches, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
     button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
     return Ref<SceneObject>(&button.Object());
   };
-  menu.VideoSwitch = addSwitch("VideoMode", "video", false);
-  menu.LidarSwitch = addSwitch("ScanMode", "scan", true);
+  menu.VideoSwitch = addModeSwitch("VideoMode", "video", false);
+  menu.LidarSwitch = addModeSwitch("ScanMode", "scan", true);
   menu.NothingAllowedMessage = AddMessage(startScreen, "NotAvailable", "not_available").Object().Parent();
 
   AddCloseMenuButton(menu, startScreen);
@@ -92,9 +92,9 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   BuildStartScreen(menu, AddCameraScreen(screen, "StartScreen"));
   BuildRecordingScreen(menu, AddCameraScreen(screen, "RecordingScreen"));
   BuildScanScreen(menu, AddCameraScreen(screen, "ModelCaptureScreen"));
-  menu.History = &AddUploadHistoryMenu(screen);
-  menu.History->ConfirmationDialog = &AddConfirmationDialog(root);
-  menu.History->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);
+  menu.HistoryPanel = &AddUploadHistoryMenu(screen);
+  menu.HistoryPanel->ConfirmationDialog = &AddConfirmationDialog(root);
+  menu.HistoryPanel->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);
 }
 
 }  // namespace plom

@@ -12,7 +12,7 @@ namespace {
 
 constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 60;  // canvas units
 constexpr double BYTES_PER_MEGABYTE = 1048576;
-constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
+constexpr int PREVIEW_PIXELS = 256;  // width of the loaded preview; enough for the sharpest screens
 constexpr std::string_view ICON_VIDEO = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
 constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 12 21, 4 16.5 12 12 20 16.5, 12 12 12 3";
 
@@ -74,16 +74,16 @@ void RealityCaptureVideoButton::OnEveryFrame() {
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   using enum plom::UploadingState;
   _state = state;
-  const auto showState = [this](const char* stateKey, Colour colour) {
+  const auto showStateText = [this](const char* stateKey, Colour colour) {
     StateText->SetText(Localise(std::string("RealityCapture/") + stateKey));
     StateText->SetTint(colour);
   };
   const bool canBeSent = state == None || state == Canceled || state == Failed;
-  if (state == None || state == Canceled) showState("default_sending_status", HINT_COLOUR);
-  if (state == Queued) showState("queued_sending_status", WARNING_COLOUR);
-  if (state == InProgress) showState("in_progress_sending_status", ACCENT_COLOUR);
-  if (state == Failed) showState("failed_sending_status", DANGER_COLOUR);
-  if (canBeSent && _capture->MayBeStored) showState("may_be_stored_status", WARNING_COLOUR);
+  if (state == None || state == Canceled) showStateText("default_sending_status", HINT_COLOUR);
+  if (state == Queued) showStateText("queued_sending_status", WARNING_COLOUR);
+  if (state == InProgress) showStateText("in_progress_sending_status", ACCENT_COLOUR);
+  if (state == Failed) showStateText("failed_sending_status", DANGER_COLOUR);
+  if (canBeSent && _capture->MayBeStored) showStateText("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }

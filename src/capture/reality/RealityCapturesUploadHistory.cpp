@@ -40,8 +40,8 @@ int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
 void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) {
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _captures.push_back(capture);
-  _storage->AddToStorage(capture);  // saves at once: the application may end without another frame
-  if (!_storage->IsListSaved()) SaveInNextFrame();
+  _storage->AddToStorage(capture);  // saves at once: the application may end before the next frame
+  if (!_storage->IsListSaved()) SaveListInNextFrame();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -67,29 +67,29 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
 void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& registration) {
   if (_storage->IsStorageNullOrEmpty()) return;
   const std::vector<CapturePtr> storedCaptures = _storage->GetDataFromStorage();
-  if (std::ranges::count(storedCaptures, registration, &RealityCapture::Registration) > 0) SaveInNextFrame();
+  if (std::ranges::count(storedCaptures, registration, &RealityCapture::Registration) > 0) SaveListInNextFrame();
 }
 
 void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
-  if (!_storage->IsListSaved()) SaveInNextFrame();
+  if (!_storage->IsListSaved()) SaveListInNextFrame();
   if (std::erase(_captures, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
-// Saves a recording's new state, or deletes the recording if its upload is done. During the upload, the user may have
-// selected another team, whose list does not contain the recording.
+// Saves a recording's new state, or deletes the recording if its upload is done. Reports the state only if the
+// recording is in the list: during the upload, the user may have selected another team.
 void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, UploadingState state) {
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
     DeleteFromPhone(capture);
-  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // the start of a registration is saved at once
-    SaveInNextFrame();
+  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // saves at once when a registration starts
+    SaveListInNextFrame();
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
 }
 
 // Saves the list in the next frame, once for all changes of this frame. Retries until the list is saved or empty.
-void RealityCapturesUploadHistory::SaveInNextFrame() {
+void RealityCapturesUploadHistory::SaveListInNextFrame() {
   constexpr const char* SAVE_TIMER = "SaveRecordings";
   constexpr double RETRY_SECONDS = 5;
   if (_uploader->IsTimerRunning(SAVE_TIMER)) return;
@@ -116,7 +116,7 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
   for (const CapturePtr& capture : interruptedCaptures)
     if (capture->MayBeStored && !capture->IsBeingRegistered)
-      capture->UploadingState = UploadingState::Failed;  // the recording may be on the server, so the user decides
+      capture->UploadingState = UploadingState::Failed;  // may be on the server: only the user can send it again
     else
       _uploader->AddToQueue(capture);
 }

@@ -17,7 +17,7 @@ std::string LocalisedText(const char* key) { return Localise(std::string("Realit
 void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history,
                                              RectTransformFitter panelFitter) {
   if (!history) throw std::invalid_argument("[UploadHistoryMenuController]: Argument history is null");
-  _panelFitter = panelFitter;
+  _panelHeightFitter = panelFitter;
   _uploadHistory = std::move(history);
   _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
@@ -27,7 +27,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   for (const CapturePtr& capture : _uploadHistory->GetHistory())
     if (capture->IsComplete()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *=
-      _panelFitter->CanvasScalerResolutionProportion() / _panelFitter->ScreenResolutionProportion();
+      _panelHeightFitter->CanvasScalerResolutionProportion() / _panelHeightFitter->ScreenResolutionProportion();
   UpdateLabels();
 }
 
@@ -114,8 +114,8 @@ Routine UploadHistoryMenuController::CloseBySliding(Ref<UploadHistoryMenuControl
 Routine UploadHistoryMenuController::FitPanelToRows(Ref<UploadHistoryMenuController> menu) {
   co_yield EndOfFrame{};
   const float panelHeight = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
-  const float heightFraction = menu->_panelFitter->AnchorFitter(panelHeight, menu->MinMenuHeightInAnchorPoints,
-                                                                menu->MaxMenuHeightInAnchorPoints);
+  const float heightFraction = menu->_panelHeightFitter->AnchorFitter(panelHeight, menu->MinMenuHeightInAnchorPoints,
+                                                                      menu->MaxMenuHeightInAnchorPoints);
   menu->Panel->SetAnchors({0, 0}, {1, heightFraction});
 }
 

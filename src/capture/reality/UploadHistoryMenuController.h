@@ -1,4 +1,4 @@
-// The panel with the recordings that are still on the phone. It has a row for each, and slides in from below.
+// The panel with the recordings that are still on the phone. It has a row for each recording.
 #pragma once
 
 #include "DialogScreenController.h"
@@ -30,8 +30,8 @@ class UploadHistoryMenuController : public Component {
   void ShowMenu();
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
-  void SendAllVideosRequested();  // except recordings that may be on the server already
-  // Asks the user before a recording is deleted. The question closes when the row of listedCapture is removed.
+  void SendAllVideosRequested();  // skips recordings that may be on the server already
+  // Asks the user, and calls deleteRecording after a "yes". The question closes if the row of listedCapture is removed.
   void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 
  private:
@@ -44,7 +44,7 @@ class UploadHistoryMenuController : public Component {
   static Routine FitPanelToRows(Ref<UploadHistoryMenuController> menu);
 
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
-  std::optional<RectTransformFitter> _panelFitter;
+  std::optional<RectTransformFitter> _panelHeightFitter;
   std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
   Ref<SceneObject> _emptyListText;
   CapturePtr _captureToDelete;

@@ -12,9 +12,9 @@ void VideosInHistoryCounter::Initialize(std::shared_ptr<IRealityCapturesUploadHi
 }
 
 void VideosInHistoryCounter::ShowCount() {
-  const int count = _uploadHistory->VideosCountForActiveCompany();
-  Badge->SetActive(count != 0);
-  CountText->SetText(std::to_string(count));
+  const int recordingCount = _uploadHistory->VideosCountForActiveCompany();
+  Badge->SetActive(recordingCount != 0);
+  CountText->SetText(std::to_string(recordingCount));
 }
 
 VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {

@@ -12,13 +12,13 @@ namespace {
 // Simulates the server's responses. The pictures are smaller than requested.
 struct TestPictureProvider : IStreetViewProvider {
   mutable std::vector<std::string> Requests;
-  std::size_t AllowedRequestCount = 6;
-  mutable int FailureCount = 0;  // failed requests before the next picture
+  std::size_t AllowedRequestCount = 6;  // further requests are refused
+  mutable int PendingFailureCount = 0;  // requests that will fail before the next picture
 
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
                                                        double pitch, double fov) const override {
     Requests.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
-    return Respond(FailureCount-- > 0 ? 0 : Requests.size() <= AllowedRequestCount ? 200 : 403);
+    return Respond(PendingFailureCount-- > 0 ? 0 : Requests.size() <= AllowedRequestCount ? 200 : 403);
   }
   static RoutineOf<std::shared_ptr<Image>> Respond(int status) {
     if (status != 200) throw UnexpectedStatus("There is no picture.", status);
@@ -26,6 +26,7 @@ struct TestPictureProvider : IStreetViewProvider {
   }
 };
 
+// Also checks the directions of the requested pictures, and the retries after failed requests.
 TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   const auto provider = std::make_shared<TestPictureProvider>();
   const auto material = std::make_shared<Material>("Panorama");
@@ -44,7 +45,7 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   EXPECT_EQ(material->GetTexture("_Cube"), oldTexture);
 
   provider->Requests.clear();
-  provider->FailureCount = 2;
+  provider->PendingFailureCount = 2;
   provider->AllowedRequestCount = 8;
   const auto& notifications = RoutineHost->Object().Add<TestNotificationManager>();
   auto loadingSign = std::make_shared<int>();
@@ -63,19 +64,19 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
 // The widgets must not cover the middle of the screen, where the distance of the object under the cursor is displayed.
 TEST_F(PlomTest, HeightSliderLeavesScreenCentreFree) {
   const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
-  auto& heightAdjustment = *screen->Get<StreetViewHeightAdjustmentController>();
+  auto& heightController = *screen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> reportedAdjustments;
-  heightAdjustment.OnHeightAdjustmentDone.AddListener(
+  heightController.OnHeightAdjustmentDone.AddListener(
       &*RoutineHost, [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
-  heightAdjustment.Initialize(250, MeasurementSystem::Metric);
+  heightController.Initialize(250, MeasurementSystem::Metric);
   PaintCanvases();
-  const Rectangle sliderArea = RectOf(heightAdjustment.HeightSlider->Object()).ScreenRectangle(),
-                  labelArea = RectOf(heightAdjustment.HeightLabel->Object()).ScreenRectangle();
+  const Rectangle sliderArea = RectOf(heightController.HeightSlider->Object()).ScreenRectangle(),
+                  labelArea = RectOf(heightController.HeightLabel->Object()).ScreenRectangle();
   EXPECT_LT(labelArea.Maximum.y, sliderArea.Minimum.y);
   EXPECT_LT(sliderArea.Maximum.y, ScreenSize().y / 2 - 60);
-  heightAdjustment.HeightSlider->SetSliderValue(260);
+  heightController.HeightSlider->SetSliderValue(260);
   EXPECT_EQ(reportedAdjustments, std::vector{10.0f});
-  EXPECT_EQ(heightAdjustment.HeightLabel->Text(), "260CM");
+  EXPECT_EQ(heightController.HeightLabel->Text(), "260CM");
 }
 
 }  // namespace

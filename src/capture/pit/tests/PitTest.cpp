@@ -57,7 +57,7 @@ TEST_F(PitTest, FormatsSizeInMetresOrFeet) {
   EXPECT_EQ(PitSizeText(pit, Imperial), "6.6' x 9.8'");
 }
 
-TEST_F(PitTest, MenuChangesPitInBothOrientations) {
+TEST_F(PitTest, MenuChangesPitInPortraitAndLandscape) {
   Configurator->SetPitViewType(PitViewType::Pit);
   Configurator->Configuration() = {{}, 2, 3};
   auto& menu = Instantiate(&BuildPitViewConfigurationMenu, "Menu")->Get<PitViewConfigurationMenuDispatcher>()[0];

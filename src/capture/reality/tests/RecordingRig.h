@@ -27,9 +27,9 @@ class RecordingTest : public PlomTest {
     const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signIn.Result());
     Notifications = &RoutineHost->Object().Add<ShownNotifications>();
-    SetTeam("north");
+    SetActiveTeam("north");
   }
-  void SetTeam(const std::string& team) {
+  void SetActiveTeam(const std::string& team) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Slug = "acme";
     company->TeamSlug = team;

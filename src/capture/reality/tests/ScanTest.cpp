@@ -23,8 +23,8 @@ class ScanTest : public DemoSceneTest {
     CurrentPhone().Ar = Ar;
     SceneObject::Create("ArSessionOrigin");
     Menu = Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>();
-    Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::ExternalOnly, &*Receiver,
-                     std::make_shared<StoredBooleanData>(true));
+    Menu->Initialize(&Scene->GetEllipsoid(), CaptureServices.RealityCapturesUploadHistory, GnssMode::ExternalOnly,
+                     &*Receiver, std::make_shared<StoredBooleanData>(true));
     StartScan();
   }
   void StartScan() {
@@ -35,10 +35,10 @@ class ScanTest : public DemoSceneTest {
   bool WaitForState(RealityCaptureState state) {
     return Rig.RunUntil([&] { return Menu->State() == state; }, 5);
   }
-  std::vector<CapturePtr> Recordings() const { return Services.RealityCapturesUploadHistory->GetHistory(); }
+  std::vector<CapturePtr> Recordings() const { return CaptureServices.RealityCapturesUploadHistory->GetHistory(); }
 
   const std::shared_ptr<ScanningAr> Ar = std::make_shared<ScanningAr>();
-  const RealityCaptureEntryPoint Services{SessionProperties()};
+  const RealityCaptureEntryPoint CaptureServices{SessionProperties()};
   Ref<RealityCaptureMenuController> Menu;
 };
 
@@ -67,10 +67,10 @@ TEST_F(ScanTest, ScanAltitudeComesFromFix) {
 }
 
 TEST_F(ScanTest, StoresGnssPositionIfSceneIsUnreliable) {
-  Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
+  Menu->Initialize(&Scene->GetEllipsoid(), CaptureServices.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
                    std::make_shared<StoredBooleanData>(true));
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
@@ -88,7 +88,7 @@ TEST_F(ScanTest, StoresGnssPositionIfSceneIsUnreliable) {
 TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   auto& compass = RoutineHost->Object().Add<TestCompass>();
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the calls below decide if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkSceneUncertain();
   SetFix(0, 0, 50);
@@ -124,13 +124,13 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time, so it must not change
 }
 
-// A call interrupts the scan. It must be finished then, because tracking may lose its data during the call.
+// A scan must be finished when a call comes in, because tracking may lose the scanned data during the call.
 TEST_F(ScanTest, PhoneCallFinishesScan) {
   Menu->CloseMenu();
   Rig.Wait(1);
   ASSERT_EQ(Menu->State(), RealityCaptureState::ModelCapture);
   Menu->OnPause(true);
-  EXPECT_FALSE(Menu->History->ConfirmationDialog->Object().IsActive());
+  EXPECT_FALSE(Menu->HistoryPanel->ConfirmationDialog->Object().IsActive());
   Rig.RunFrames(2);
   Ar->IsScanning = false;
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
@@ -138,7 +138,7 @@ TEST_F(ScanTest, PhoneCallFinishesScan) {
   EXPECT_EQ(Notifications->LastText(), Localise("RealityCapture/recording_ended"));
 }
 
-TEST_F(ScanTest, DoesNotStartWithFullDisk) {
+TEST_F(ScanTest, ScanDoesNotStartWithFullDisk) {
   Menu->StopModelCapture();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   Menu->HideHistory();

@@ -12,16 +12,16 @@ using enum UploadingState;
 
 class UploadTest : public RecordingTest {
  protected:
-  UploadTest() { Restart(); }
-  void Restart() {
-    if (Services) DestroyNow(Ref<SceneObject>(&Services->VideoUploaderHost->Object()));
-    Services.emplace(SessionProperties());
+  UploadTest() { RestartApplication(); }
+  void RestartApplication() {  // replaces the uploader and the storage, as after a restart
+    if (CaptureServices) DestroyNow(Ref<SceneObject>(&CaptureServices->VideoUploaderHost->Object()));
+    CaptureServices.emplace(SessionProperties());
     Rig.RunFrames();
   }
-  RealityCapturesUploadHistory& History() { return *Services->RealityCapturesUploadHistory; }
-  void SelectTeam(const std::string& team) {  // does what the application does when the user selects a team
-    SetTeam(team);
-    Services->VideoUploaderHost->StopAllUploadings();
+  RealityCapturesUploadHistory& History() { return *CaptureServices->RealityCapturesUploadHistory; }
+  void SelectTeam(const std::string& team) {  // as the application does when the user selects a team
+    SetActiveTeam(team);
+    CaptureServices->VideoUploaderHost->StopAllUploadings();
     History().RestoreHistoryFromPreviousSession();
   }
 
@@ -57,24 +57,25 @@ class UploadTest : public RecordingTest {
     return fileNames;
   }
   bool WaitFor(const std::function<bool()>& condition) { return Rig.RunUntil(condition, 30); }
-  bool IsUploaderIdle() { return Services->VideoUploaderHost->AreAllVideosUploaded(); }
+  bool IsUploaderIdle() { return CaptureServices->VideoUploaderHost->AreAllVideosUploaded(); }
 
-  std::optional<RealityCaptureEntryPoint> Services;
+  std::optional<RealityCaptureEntryPoint> CaptureServices;
 };
 
 TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
   const CapturePtr video = AddCapture("a.mp4"), scan = AddCapture("b.obj"), unsentVideo = AddCapture("c.mp4");
   EXPECT_TRUE(std::filesystem::exists(DataFolder / "videos_history.json"));
-  // The last recording is passed twice. The second call removes it from the queue, so it is not uploaded.
+  // StartVideoUploading() is called twice for unsentVideo. The second call removes this video from the queue.
   for (const CapturePtr& capture : {video, scan, unsentVideo, unsentVideo}) History().StartVideoUploading(capture);
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
   EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4", "b.obj"));
-  std::vector<std::string> uploads;
+  std::vector<std::string> uploadRequests;
   for (const DemoServer::Request& request : Server.Requests())
-    if (request.Target.find("/api/media/") != std::string::npos) uploads.push_back(request.Target + " " + request.Body);
-  ASSERT_EQ(uploads.size(), 2u);
-  EXPECT_NE(uploads[0].find("video/mp4, 10 bytes"), std::string::npos) << uploads[0];
-  EXPECT_NE(uploads[1].find("/api/media/DataSourceFile%20"), std::string::npos) << uploads[1];
+    if (request.Target.find("/api/media/") != std::string::npos)
+      uploadRequests.push_back(request.Target + " " + request.Body);
+  ASSERT_EQ(uploadRequests.size(), 2u);
+  EXPECT_NE(uploadRequests[0].find("video/mp4, 10 bytes"), std::string::npos) << uploadRequests[0];
+  EXPECT_NE(uploadRequests[1].find("/api/media/DataSourceFile%20"), std::string::npos) << uploadRequests[1];
   EXPECT_THAT(History().GetHistory(), ElementsAre(unsentVideo));
   EXPECT_FALSE(std::filesystem::exists(DataFolder / "a.mp4") || std::filesystem::exists(DataFolder / "a.mp4.png"));
   History().RemoveVideoFromHistory(unsentVideo);
@@ -96,8 +97,8 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
   EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4"));
 }
 
-// A locked phone closes its connections. The upload must then be repeated, but not if the server has refused the file,
-// because a retry would fail again.
+// A locked phone closes its connections, so the interrupted upload must be repeated. If the server has refused the
+// file, there must be no retry, because it would fail again.
 TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   for (const bool isFileRefused : {false, true}) {
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
@@ -117,7 +118,7 @@ TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   }
 }
 
-// A recording must not be registered without the URL of its file: the office could not find the file.
+// A recording must not be registered without the URL of its file, because the office could not find the file.
 TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
   httplib::Server server;
   std::atomic<int> registrationCount = 0;
@@ -129,7 +130,7 @@ TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
   std::jthread serverThread([&] { server.listen_after_bind(); });
   const std::shared_ptr<void> stopAtEnd(nullptr, [&](void*) { server.stop(); });
   AppSettings::Instance().ReplaceBackendServer(serverUrl);
-  Restart();
+  RestartApplication();
   const CapturePtr video = AddCapture("a.mp4");
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return video->UploadingState == Failed; }));
@@ -137,7 +138,7 @@ TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
 }
 
-TEST_F(UploadTest, KeepsCancelledRecordingUnlessRegistered) {
+TEST_F(UploadTest, CancelStopsUploadButNotRegistration) {
   const CapturePtr videoCancelledEarly = AddCapture("a.mp4"), videoCancelledLate = AddCapture("b.mp4");
   Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
   History().StartVideoUploading(videoCancelledEarly);
@@ -161,7 +162,7 @@ TEST_F(UploadTest, KeepsCancelledRecordingUnlessRegistered) {
 
 // If the user selects a team during an upload, the recording is still registered only once, and the other uploads
 // continue.
-TEST_F(UploadTest, SelectingTeamDoesNotInterruptUploads) {
+TEST_F(UploadTest, ReselectingTeamDoesNotDuplicateRegistrations) {
   for (const char* delayedPath : {"/api/media", "reality-captures"})
     for (const bool isOtherTeamSelected : {false, true}) {
       const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
@@ -218,8 +219,9 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
   }
 }
 
-// If the server may already have the recording, only the user can send it again. Selecting a team must not do so.
-TEST_F(UploadTest, ChangingTeamDoesNotRepeatUnconfirmedUpload) {
+// If the server may already have a recording, only the user can send it again. Selecting a team must not restart the
+// upload.
+TEST_F(UploadTest, ChangingTeamDoesNotResendPossiblyStoredVideo) {
   const CapturePtr video = AddCapture("a.mp4");
   video->MayBeStored = true;
   Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
@@ -239,19 +241,19 @@ TEST_F(UploadTest, ContinuesInterruptedUploadsAfterRestart) {
   const std::array savedStates{Queued, None, InProgress, Queued};
   for (std::size_t i = 0; i < captures.size(); ++i) {
     captures[i]->UploadingState = savedStates[i];
-    Services->VideosUploadStorage->AddToStorage(captures[i]);
+    CaptureServices->VideosUploadStorage->AddToStorage(captures[i]);
   }
-  Restart();
+  RestartApplication();
   SelectTeam("north");
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
   EXPECT_THAT(RegisteredFiles(), ElementsAre("c.mp4", "a.mp4"));
   EXPECT_EQ(History().GetHistory().size(), 1u);
   // The recording of the other team must stay queued.
-  EXPECT_EQ(Services->VideosUploadStorage->GetDataFromStorage().back()->UploadingState, Queued);
+  EXPECT_EQ(CaptureServices->VideosUploadStorage->GetDataFromStorage().back()->UploadingState, Queued);
 
   ReplaceFile(DataFolder / "videos_history.json", "[{\"Id\":");
-  Restart();
-  EXPECT_TRUE(Services->VideosUploadStorage->IsStorageNullOrEmpty());
+  RestartApplication();
+  EXPECT_TRUE(CaptureServices->VideosUploadStorage->IsStorageNullOrEmpty());
   EXPECT_EQ(ReadFile(DataFolder / "videos_history.json.broken"), "[{\"Id\":");
 }
 
@@ -259,7 +261,7 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   const CapturePtr video = CreateCapture("film_a.mp4");
   video->FilePath = "/former/data/film_a.mp4";
   video->PreviewPath = "/former/data/film_a.mp4.png";
-  Services->VideosUploadStorage->AddToStorage(video);
+  CaptureServices->VideosUploadStorage->AddToStorage(video);
   const auto isInDataFolder = [&](const char* name) { return std::filesystem::exists(DataFolder / name); };
   const auto createUnlistedFiles = [&] {
     for (const char* name : {"film_cut-off.mp4", "preview_cut-off.png", "preview_half.png.new", "options.json"})
@@ -267,10 +269,10 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   };
   ReplaceFile(DataFolder / "videos_history.json.broken", "x");
   createUnlistedFiles();
-  Restart();
+  RestartApplication();
   EXPECT_TRUE(isInDataFolder("film_cut-off.mp4") && isInDataFolder("preview_cut-off.png"));
   std::filesystem::remove(DataFolder / "videos_history.json.broken");
-  Restart();
+  RestartApplication();
   EXPECT_FALSE(isInDataFolder("film_cut-off.mp4") || isInDataFolder("preview_cut-off.png") ||
                isInDataFolder("preview_half.png.new"));
   EXPECT_TRUE(isInDataFolder("options.json") && isInDataFolder("film_a.mp4") && isInDataFolder("film_a.mp4.png"));
@@ -284,7 +286,7 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
 
   ReplaceFile(DataFolder / "videos_history.json", "[{");
   createUnlistedFiles();
-  Restart();
+  RestartApplication();
   EXPECT_TRUE(isInDataFolder("film_cut-off.mp4"));
 }
 
@@ -303,7 +305,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
     for (const bool isPaused : {true, false}) Rig.TheEngine().NotifyPause(isPaused);
     ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
     ASSERT_EQ(video->UploadingState, Failed);
-    Restart();
+    RestartApplication();
     SelectTeam("north");
     Rig.Wait(1);
     const CapturePtr storedCapture = History().GetHistory().back();
@@ -345,7 +347,7 @@ TEST_F(UploadTest, StartsNewListIfListIsUnreadable) {
     std::filesystem::create_directory(listFile);
     ReplaceFile(listFile / "inside", "x");
     ReplaceFile(DataFolder / name, "film");
-    Restart();
+    RestartApplication();
     EXPECT_TRUE(std::filesystem::exists(DataFolder / name));
     AddCapture("c.mp4");
     EXPECT_TRUE(std::filesystem::is_regular_file(listFile));
@@ -358,7 +360,7 @@ TEST_F(UploadTest, DoesNotResendAfterRestartDuringRegistration) {
   Server.AddFault({.Path = "reality-captures", .DelaySeconds = 600, .Times = 1});
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return Server.DelayedRequestCount() == 1; }));
-  Restart();  // ends the application during the registration, and starts it again
+  RestartApplication();  // during the registration
   Server.ClearFaults();
   SelectTeam("north");
   Rig.Wait(1);
