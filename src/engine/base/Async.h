@@ -32,7 +32,7 @@ template <class T = Nothing>
 class Async {
  public:
   struct promise_type {
-    promise_type() = default;  // without this constructor, the coroutine's arguments would initialise the members
+    promise_type() = default;  // without this constructor, the coroutine's arguments would initialise ResultJob
     std::shared_ptr<Job<T>> ResultJob = std::make_shared<Job<T>>();
 
     Async get_return_object() { return Async(ResultJob); }

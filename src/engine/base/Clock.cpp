@@ -18,10 +18,10 @@ class SystemClock : public Clock {
   bool SleepUntil(double monotonicSeconds, std::stop_token stop) override {
     std::mutex mutex;
     std::unique_lock lock(mutex);
-    std::condition_variable_any wake;
+    std::condition_variable_any wakeCondition;
     const auto wakeTime = _startTime + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
                                            std::chrono::duration<double>(monotonicSeconds));
-    wake.wait_until(lock, stop, wakeTime, [] { return false; });
+    wakeCondition.wait_until(lock, stop, wakeTime, [] { return false; });
     return !stop.stop_requested();
   }
   std::shared_ptr<void> PauseWhileBusy() override { return nullptr; }
@@ -47,8 +47,8 @@ Clocks& GlobalClocks() {
 void Clock::BeginFrame() {
   constexpr double MAX_FRAME_SECONDS = 1.0 / 3;
   const double now = MonotonicSeconds();
-  _frameDelta = std::exchange(_hadFirstFrame, true) ? std::min(now - _frameSeconds, MAX_FRAME_SECONDS) : 0;
-  _frameSeconds = now;
+  _frameDelta = std::exchange(_hadFirstFrame, true) ? std::min(now - _frameStartedAt, MAX_FRAME_SECONDS) : 0;
+  _frameStartedAt = now;
 }
 
 Clock& CurrentClock() {
@@ -69,8 +69,9 @@ struct VirtualClock::State {
   UtcTime StartTime;
   double MaxPauseSeconds = 0;
   double ElapsedSeconds = 0;
-  // PauseTimerSeconds counts real time, to end each pause after MaxPauseSeconds. A call of IsPaused() adds at most
-  // MAX_TIMER_STEP_SECONDS: on a busy machine, these calls are rare, and jobs make little progress.
+  // PauseTimerSeconds measures real time, to end each pause after MaxPauseSeconds. Each call of IsPaused() adds the
+  // time since the previous call, but at most MAX_TIMER_STEP_SECONDS. The calls are rare on a busy machine, so the
+  // timer runs slower there, just like the jobs.
   static constexpr double MAX_TIMER_STEP_SECONDS = 0.03;
   double PauseTimerSeconds = 0;
   std::chrono::steady_clock::time_point PauseTimerUpdatedAt = std::chrono::steady_clock::now();

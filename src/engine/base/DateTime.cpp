@@ -32,7 +32,8 @@ std::string PadWithZeros(int value, std::size_t width) {
   return digits;
 }
 
-// Reads a number with exactly this many digits and removes it from the start of the text.
+// Reads a number with exactly this many digits and removes it from the start of the text. Returns false if the text
+// does not start with such a number.
 bool ConsumeNumber(std::string_view& text, std::size_t digitCount, int& value) {
   if (text.size() < digitCount) return false;
   const auto [end, error] = std::from_chars(text.data(), text.data() + digitCount, value);

@@ -72,7 +72,7 @@ void WriteToConsole(const LogEntry& entry) {
   std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
-std::string Describe(const std::exception& error) {
+std::string DescribeWithCauses(const std::exception& error) {
   const std::string text = Demangle(typeid(error).name()) + ": " + error.what();
   try {
     std::rethrow_if_nested(error);
@@ -131,7 +131,7 @@ std::string DescribeException(std::exception_ptr exception) {
   try {
     std::rethrow_exception(exception);
   } catch (const std::exception& error) {
-    return Describe(error);
+    return DescribeWithCauses(error);
   } catch (...) {
     const std::type_info* type = abi::__cxa_current_exception_type();
     return type ? Demangle(type->name()) : "Unknown exception";
@@ -143,7 +143,7 @@ void WriteException(std::exception_ptr exception) {
 }
 
 void WriteException(const std::exception& exception) {
-  PublishEntry({LogKind::Exception, Describe(exception), CurrentStack(), CurrentClock().UtcNow()});
+  PublishEntry({LogKind::Exception, DescribeWithCauses(exception), CurrentStack(), CurrentClock().UtcNow()});
 }
 
 Subscription ListenToLog(std::function<void(const LogEntry&)> listener) {

@@ -32,22 +32,24 @@ class Subscriber {
     return _lifetime;
   }
 
-  inline static char _endedMarker = 0;  // _lifetime points here, without owning it, after EndSubscriptions()
-  std::shared_ptr<char> _lifetime;      // null before the first subscription
+  // After EndSubscriptions(), _lifetime points to _endedMarker without owning it, so that Lifetime() returns an
+  // expired pointer.
+  inline static char _endedMarker = 0;
+  std::shared_ptr<char> _lifetime;  // null before the first subscription
 };
 
 // A subscription ends when the last copy of this token is released.
 using Subscription = std::shared_ptr<void>;
 
-// Invoke() calls the listeners in order of registration. An exception of a listener ends Invoke() and reaches its
-// caller. A listener may add and remove listeners: the next Invoke() is the first to call a new one, and a removed one
-// is not called any more.
+// Invoke() calls the listeners in order of registration. If a listener throws, Invoke() passes the exception on and
+// does not call the remaining listeners. During Invoke(), listeners may be added and removed: added listeners are first
+// called by the next Invoke(), and removed listeners are not called any more.
 template <class... Arguments>
 class Event {
  public:
   using Listener = std::function<void(Arguments...)>;
 
-  // The listener is called until the owner is destroyed.
+  // The listener is called until it is removed or its owner is destroyed.
   void AddListener(Subscriber* owner, Listener listener) { Add(owner->Lifetime(), owner, {}, std::move(listener)); }
 
   template <class Owner>
@@ -111,7 +113,8 @@ class Event {
     return key;
   }
 
-  // Returns the list of registrations for a change. If Invoke() is using the list, first replaces it by a copy.
+  // Returns the list of registrations, so that the caller can change it. If Invoke() is using the list, first replaces
+  // _registrations by a copy.
   Registrations& WritableRegistrations() {
     if (!_registrations) _registrations = std::make_shared<Registrations>();
     if (_registrations.use_count() > 1) _registrations = std::make_shared<Registrations>(*_registrations);

@@ -11,7 +11,7 @@
 namespace plom {
 namespace {
 
-[[noreturn]] void Fail(const char* problem, const std::filesystem::path& path) {
+[[noreturn]] void ThrowSystemError(const char* problem, const std::filesystem::path& path) {
   throw std::runtime_error(std::string(problem) + " " + path.string() + ": " + std::strerror(errno) + ".");
 }
 
@@ -19,7 +19,7 @@ class File {
  public:
   File(const std::filesystem::path& path, int flags, Readers readers = Readers::All)
       : _path(path), _fileDescriptor(open(path.c_str(), flags | O_CLOEXEC, readers == Readers::All ? 0644 : 0600)) {
-    if (_fileDescriptor < 0) Fail("Cannot open", path);
+    if (_fileDescriptor < 0) ThrowSystemError("Cannot open", path);
   }
   ~File() { close(_fileDescriptor); }
   File(const File&) = delete;
@@ -30,35 +30,35 @@ class File {
     while (true) {
       const std::size_t oldSize = content.size();
       content.resize(oldSize + CHUNK_BYTES);
-      const ssize_t readBytes = read(_fileDescriptor, content.data() + oldSize, CHUNK_BYTES);
-      if (readBytes < 0) Fail("Cannot read", _path);
-      content.resize(oldSize + static_cast<std::size_t>(readBytes));
-      if (readBytes == 0) return content;
+      const ssize_t readByteCount = read(_fileDescriptor, content.data() + oldSize, CHUNK_BYTES);
+      if (readByteCount < 0) ThrowSystemError("Cannot read", _path);
+      content.resize(oldSize + static_cast<std::size_t>(readByteCount));
+      if (readByteCount == 0) return content;
     }
   }
 
   void Write(std::string_view content) const {
     while (!content.empty()) {
-      const ssize_t writtenBytes = write(_fileDescriptor, content.data(), content.size());
-      if (writtenBytes < 0) Fail("Cannot write", _path);
-      content.remove_prefix(static_cast<std::size_t>(writtenBytes));
+      const ssize_t writtenByteCount = write(_fileDescriptor, content.data(), content.size());
+      if (writtenByteCount < 0) ThrowSystemError("Cannot write", _path);
+      content.remove_prefix(static_cast<std::size_t>(writtenByteCount));
     }
   }
 
-  // Appends the complete text. Removes an incomplete text after an error, as it would also damage the next line.
+  // Appends the content. After an error, removes the written part, because the next line would be appended to it.
   void Append(std::string_view content) const {
     const off_t oldSize = lseek(_fileDescriptor, 0, SEEK_END);
     try {
       Write(content);
     } catch (...) {
-      std::error_code ignoredError;  // not reported, as the exception of Write() matters more
+      std::error_code ignoredError;  // of resize_file(); the exception of Write() matters more
       if (oldSize >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(oldSize), ignoredError);
       throw;
     }
   }
 
   void Flush() const {
-    if (fsync(_fileDescriptor) != 0) Fail("Cannot write", _path);
+    if (fsync(_fileDescriptor) != 0) ThrowSystemError("Cannot write", _path);
   }
 
  private:
@@ -79,10 +79,10 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content, Re
       file.Write(content);
       file.Flush();
     }
-    if (std::rename(temporaryPath.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
+    if (std::rename(temporaryPath.c_str(), path.c_str()) != 0) ThrowSystemError("Cannot replace", path);
   } catch (...) {
     std::error_code ignoredError;
-    // Frees the space of the incomplete file, as the disk may be full.
+    // Removes the temporary file, because the disk may be full.
     std::filesystem::remove(temporaryPath, ignoredError);
     throw;
   }

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr std::array<std::int8_t, 256> HEX_VALUES = [] {
+constexpr std::array<std::int8_t, 256> HEX_DIGIT_VALUES = [] {
   std::array<std::int8_t, 256> values;
   values.fill(-1);
   for (int i = 0; i < 16; ++i) values[static_cast<unsigned char>("0123456789abcdef"[i])] = static_cast<std::int8_t>(i);
@@ -38,8 +38,8 @@ std::optional<Guid> Guid::Parse(std::string_view text) {
   for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
     const bool isGroupStart = i == 4 || i == 6 || i == 8 || i == 10;
     if (hasHyphens && isGroupStart && *nextCharacter++ != '-') return {};
-    const int highDigit = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
-    const int lowDigit = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
+    const int highDigit = HEX_DIGIT_VALUES[static_cast<unsigned char>(*nextCharacter++)];
+    const int lowDigit = HEX_DIGIT_VALUES[static_cast<unsigned char>(*nextCharacter++)];
     combinedDigits |= highDigit | lowDigit;
     guid._bytes[i] = static_cast<std::uint8_t>(highDigit << 4 | lowDigit);
   }

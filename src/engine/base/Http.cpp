@@ -33,22 +33,22 @@ constexpr int MAX_UNACKNOWLEDGED_MS = 50000;
 constexpr int MAX_UNSENT_BYTES = 64 << 10;
 
 int SetSocketOptions(void*, curl_socket_t socket, curlsocktype) {
-  const auto setOption = [&](int level, int option, int value) {
+  const auto setSocketOption = [&](int level, int option, int value) {
     setsockopt(socket, level, option, &value, sizeof value);
   };
-  setOption(SOL_SOCKET, SO_KEEPALIVE, 1);
+  setSocketOption(SOL_SOCKET, SO_KEEPALIVE, 1);
 #ifdef TCP_KEEPIDLE
-  setOption(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
 #else
-  setOption(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
 #endif
 #ifdef TCP_NOTSENT_LOWAT
-  setOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
+  setSocketOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
 #endif
-  setOption(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
-  setOption(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
 #ifdef TCP_USER_TIMEOUT
-  setOption(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
+  setSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
 #endif
   return CURL_SOCKOPT_OK;
 }
@@ -105,10 +105,10 @@ std::string OriginOf(const std::string& url) {
   return origin;
 }
 
-// True for headers that identify neither the user nor the phone.
+// True for headers that another server may receive after a redirect, because they do not identify the user or phone.
 bool IsAnonymousHeader(std::string_view name) {
-  for (const std::string_view anonymousName : {"accept", "accept-language", "content-type", "user-agent"})
-    if (EqualsIgnoreCase(name, anonymousName)) return true;
+  for (const std::string_view anonymousHeader : {"accept", "accept-language", "content-type", "user-agent"})
+    if (EqualsIgnoreCase(name, anonymousHeader)) return true;
   return false;
 }
 
@@ -125,8 +125,8 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockPause(CurrentClock().PauseWhileBusy()),
-        _startSeconds(CurrentClock().MonotonicSeconds()),
-        _lastActivitySeconds(_startSeconds) {
+        _startedAt(CurrentClock().MonotonicSeconds()),
+        _lastActivityAt(_startedAt) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
   ~Transfer() { FreeHandle(); }
@@ -136,7 +136,7 @@ class Transfer {
     FreeHandle();
     _response = {};
     _hasAllHeaders = false;
-    _connectStartSeconds = CurrentClock().MonotonicSeconds();
+    _connectStartedAt = CurrentClock().MonotonicSeconds();
     _curlHandle = curl_easy_init();
     SetOption(CURLOPT_PRIVATE, this);
     SetOption(CURLOPT_URL, _request.Url.c_str());
@@ -150,8 +150,8 @@ class Transfer {
     SetOption(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
     SetOption(CURLOPT_HEADERDATA, this);
     SetOption(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
-    // Uses a new connection if the request must not be sent twice: when a reused connection ends without a response,
-    // libcurl sends the request again.
+    // Uses a new connection if the request must not be sent twice, because libcurl sends a request again when a reused
+    // connection ends without a response.
     if (!MayRepeatRequest()) SetOption(CURLOPT_FRESH_CONNECT, 1L);
     if (!CertificateAuthorityPath().empty()) SetOption(CURLOPT_CAINFO, CertificateAuthorityPath().c_str());
     SetBody();
@@ -193,8 +193,8 @@ class Transfer {
     _response.Status = static_cast<int>(status);
   }
 
-  // True once for each request that may be repeated, if the connection ended without a response: the server may have
-  // closed an idle connection just when the request arrived.
+  // Returns true if the connection ended without a response, because the server may have closed an idle connection just
+  // when the request arrived. Returns false for the second failure, and for requests that must not be repeated.
   bool ShouldRetry(CURLcode result) {
     const bool hasNoResponse = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
     ReadStatus();
@@ -214,19 +214,19 @@ class Transfer {
 
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsResponseTooLong() const { return _isResponseTooLong; }
-  bool HasTimedOut() const { return HasTimeLimitPassed(_request.TimeoutSeconds, _startSeconds); }
-  void UpdateActivity() {
+  bool HasTotalTimeoutPassed() const { return HasTimeLimitPassed(_request.TimeoutSeconds, _startedAt); }
+  void UpdateLastActivity() {
     curl_off_t sentBytes = 0, receivedBytes = 0;
     curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sentBytes);
     curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &receivedBytes);
     if (std::exchange(_transferredBytes, sentBytes + receivedBytes) != sentBytes + receivedBytes)
-      _lastActivitySeconds = CurrentClock().MonotonicSeconds();
+      _lastActivityAt = CurrentClock().MonotonicSeconds();
   }
-  bool HasIdleTimedOut() const { return HasTimeLimitPassed(_request.IdleTimeoutSeconds, _lastActivitySeconds); }
-  bool HasConnectTimedOut() const {
-    curl_off_t connectTime = 0;  // microseconds; 0 until the connection is ready
-    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &connectTime);
-    return connectTime == 0 && HasTimeLimitPassed(_request.ConnectTimeoutSeconds, _connectStartSeconds);
+  bool HasIdleTimeoutPassed() const { return HasTimeLimitPassed(_request.IdleTimeoutSeconds, _lastActivityAt); }
+  bool HasConnectTimeoutPassed() const {
+    curl_off_t connectMicroseconds = 0;  // 0 until the connection is ready
+    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &connectMicroseconds);
+    return connectMicroseconds == 0 && HasTimeLimitPassed(_request.ConnectTimeoutSeconds, _connectStartedAt);
   }
   CURL* Handle() const { return _curlHandle; }
 
@@ -252,8 +252,8 @@ class Transfer {
     return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD";
   }
 
-  static bool HasTimeLimitPassed(double limitSeconds, double startSeconds) {
-    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > startSeconds + limitSeconds;
+  static bool HasTimeLimitPassed(double limitSeconds, double startedAt) {
+    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > startedAt + limitSeconds;
   }
 
   void SetBody() {
@@ -265,7 +265,7 @@ class Transfer {
         if (!part.FilePath.empty())
           curl_mime_filedata(mimePart, part.FilePath.c_str());
         else
-          SetContent(mimePart, part.Content);
+          SetPartContent(mimePart, part.Content);
         if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
         if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
       }
@@ -283,7 +283,7 @@ class Transfer {
     std::shared_ptr<const std::string> Content;
     std::size_t Position = 0;
   };
-  static void SetContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
+  static void SetPartContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
     if (!content) return;
     const auto readContent = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
       auto& [text, position] = *static_cast<ContentReader*>(reader);
@@ -359,10 +359,10 @@ class Transfer {
   HttpRequest _request;
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockPause;
-  double _startSeconds;
-  double _lastActivitySeconds;
+  double _startedAt;
+  double _lastActivityAt;
   curl_off_t _transferredBytes = 0;  // sent and received
-  double _connectStartSeconds = 0;
+  double _connectStartedAt = 0;
   int _redirectCount = 0;
   bool _wasRetried = false;
   CURL* _curlHandle = nullptr;
@@ -399,7 +399,7 @@ class IoThread {
 
  private:
   void Run() {
-    constexpr int MAX_WAIT_MS = 50;  // between checks for timeouts and cancellation
+    constexpr int MAX_CHECK_INTERVAL_MS = 50;  // between checks for timeouts and cancellation
     constexpr int IDLE_WAIT_MS = 60000;
     while (!_isStopRequested) {
       for (auto& transfer : TakeNewTransfers()) {
@@ -410,9 +410,9 @@ class IoThread {
         End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
       int runningCount = 0;
       curl_multi_perform(_multiHandle, &runningCount);
-      ReadMessages();
+      HandleFinishedTransfers();
       CheckTimeoutsAndCancellation();
-      curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
+      curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_CHECK_INTERVAL_MS, nullptr);
     }
     for (auto& transfer : TakeNewTransfers()) _transfers.push_back(std::move(transfer));
     while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
@@ -423,7 +423,7 @@ class IoThread {
     return std::exchange(_newTransfers, {});
   }
 
-  void ReadMessages() {
+  void HandleFinishedTransfers() {
     int remainingMessages = 0;
     while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &remainingMessages)) {
       if (message->msg != CURLMSG_DONE) continue;
@@ -463,12 +463,12 @@ class IoThread {
   void CheckTimeoutsAndCancellation() {
     for (std::size_t i = _transfers.size(); i-- > 0;) {
       Transfer& transfer = *_transfers[i];
-      transfer.UpdateActivity();
+      transfer.UpdateLastActivity();
       if (transfer.ClientCall->IsCancelled())
         End(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
-      else if (transfer.HasIdleTimedOut() || transfer.HasTimedOut())
+      else if (transfer.HasIdleTimeoutPassed() || transfer.HasTotalTimeoutPassed())
         End(transfer, HttpOutcome::TimedOut, "The request timed out.");
-      else if (transfer.HasConnectTimedOut())
+      else if (transfer.HasConnectTimeoutPassed())
         End(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
     }
   }

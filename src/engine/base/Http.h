@@ -1,10 +1,10 @@
 // Sends HTTP and HTTPS requests on one I/O thread.
 //
 // - Certificates are validated.
-// - A redirect to another server (scheme, host or port) is followed without credentials. It is not followed if that
-//   server would receive a body other than a form. The response is then the redirect itself.
+// - A redirect to another server (scheme, host or port) is followed without credentials.
+// - If another server would receive HttpRequest::Body, the redirect is not followed but returned as the response.
 // - Bodies, headers and queries are never logged.
-// - After a failure, only GET, HEAD and idempotent requests are sent again.
+// - If the connection ends without a response, GET, HEAD and idempotent requests are sent again, but no others.
 // - By default, a request times out after a minute in which no data is sent or received. Its total time is not limited.
 #pragma once
 
@@ -21,7 +21,7 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
-inline constexpr double IDLE_TIMEOUT = 60;                               // seconds
+inline constexpr double IDLE_TIMEOUT = 60;                               // seconds without sent or received data
 inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // for responses with a picture or terrain
 
 struct HttpFormPart {
@@ -45,8 +45,8 @@ struct HttpRequest {
   std::size_t MaxResponseBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
   std::optional<HttpHeaders> RedirectHeaders;             // replaces Headers when a redirect is followed
 
-  // Called on the I/O thread with the number of bytes received so far and in total. Not called if the server sends no
-  // length.
+  // Called on the I/O thread with the number of bytes received so far, and the length of the complete response. Not
+  // called if the server sends no length.
   std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)> OnDownloadProgress;
 };
 
@@ -70,22 +70,22 @@ struct HttpResponse {
 class HttpCall : public AsyncOperation {
  public:
   virtual const HttpResponse& Response() const = 0;  // throws std::logic_error while IsDone() is false
-  virtual void Cancel() = 0;                         // the response then has the error "The request was cancelled."
+  virtual void Cancel() = 0;                         // a running request ends with the outcome Cancelled
 };
 
 // Starts a request. Calls onDone exactly once, on the I/O thread, right before IsDone() becomes true.
 std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const HttpResponse&)> onDone = {});
 
-void SetHttpConnectionsPerServer(int count);  // call it before the first request
+void SetHttpConnectionsPerServer(int count);  // maximum number; call it before the first request
 
-// Cancels all requests and ends the I/O thread. The next request starts it again.
+// Cancels all requests and ends the I/O thread. The next request starts a new thread.
 void StopHttp();
 
 // While isOffline is true, all requests fail as if there were no network, also those that are already running.
 void SetHttpOffline(bool isOffline);
 
-// Trusts the certificate authorities in this file instead of the system's. An empty path restores the system's. Phones
-// have no system file with authorities, and test servers have an authority of their own.
+// Trusts the certificate authorities in this file instead of the system's. An empty path restores the system's. This is
+// necessary on phones, which have no system file with authorities, and for test servers with their own authority.
 void SetHttpCertificateAuthority(std::string path);
 
 // Replaces each "{name}" by its value, percent-encoded. Throws std::invalid_argument if a value is missing.

@@ -3,7 +3,7 @@
 
 namespace plom {
 
-// True for characters in the application's texts in the current language or English, and for all below U+0100.
+// True for all characters below U+0100, and for those of the application's texts in English and the current language.
 bool IsInterfaceLetter(char32_t letter);
 
 }  // namespace plom

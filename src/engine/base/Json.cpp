@@ -26,9 +26,9 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
     return position < text.size() && characters.find(text[position]) != std::string_view::npos && ++position;
   };
   skipOneOf("-");
-  const std::size_t firstDigit = position;
+  const std::size_t firstDigitIndex = position;
   const std::size_t digitCount = skipDigits();
-  bool isNumber = digitCount == 1 || (digitCount > 1 && text[firstDigit] != '0');
+  bool isNumber = digitCount == 1 || (digitCount > 1 && text[firstDigitIndex] != '0');
   const bool hasDecimals = skipOneOf(".");
   if (hasDecimals) isNumber = skipDigits() > 0 && isNumber;
   const bool hasExponent = skipOneOf("eE");
@@ -41,11 +41,11 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
   };
   const bool isInteger = !hasDecimals && !hasExponent;
   return {position, isNumber && (isInteger ? isOutOfIntegerRange(std::int64_t()) &&
-                                                 (firstDigit > 0 || isOutOfIntegerRange(std::uint64_t()))
+                                                 (firstDigitIndex > 0 || isOutOfIntegerRange(std::uint64_t()))
                                            : !ParseDouble(text.substr(0, position)))};
 }
 
-// Returns the UTF-16 code unit if the text begins with an escape such as "\\u00e4", else std::nullopt.
+// Returns the UTF-16 code unit if the text begins with an escape such as \u00e4, else std::nullopt.
 std::optional<unsigned> ParseUnicodeEscape(std::string_view text) {
   constexpr std::size_t ESCAPE_LENGTH = 6;
   unsigned codeUnit = 0;
@@ -55,9 +55,9 @@ std::optional<unsigned> ParseUnicodeEscape(std::string_view text) {
 }
 
 // Replaces invalid characters by U+FFFD, and turns numbers that are out of range into texts. Other errors remain.
-std::string RepairJson(std::string_view invalid) {
+std::string RepairJson(std::string_view invalidJson) {
   constexpr std::size_t ESCAPE_LENGTH = 6;
-  const std::string text = FromCodePoints(ToCodePoints(invalid));
+  const std::string text = FromCodePoints(ToCodePoints(invalidJson));
   const auto isHighSurrogate = [](std::optional<unsigned> codeUnit) {
     return codeUnit && *codeUnit >> 10 == 0xD800 >> 10;
   };
@@ -112,16 +112,16 @@ std::string_view KindName(char tag) {
 }
 
 template <class Number>
-std::string ShortestText(Number value) {
+std::string ShortestNumberText(Number value) {
   char digits[32];
   return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
 }
 
 }  // namespace
 
-JsonError JsonError::WithPathPrefix(std::string_view step) const {
-  const bool needsDot = !_path.empty() && _path.front() != '[';
-  return JsonError(_problem, std::string(step) + (needsDot ? "." : "") + _path);
+JsonError JsonError::WithPathPrefix(std::string_view memberOrIndex) const {
+  const bool needsDot = !_memberPath.empty() && _memberPath.front() != '[';
+  return JsonError(_problem, std::string(memberOrIndex) + (needsDot ? "." : "") + _memberPath);
 }
 
 struct JsonDocument::ParsedText {
@@ -221,7 +221,7 @@ double JsonValue::AsDouble() const {
 
 std::string_view JsonValue::AsRawText() const {
   ThrowUnlessTag('"', "a text");
-  const std::uint8_t* text = _texts + (*_tapePosition & PAYLOAD_MASK);
+  const std::uint8_t* text = _textBuffer + (*_tapePosition & PAYLOAD_MASK);
   std::uint32_t length;
   std::memcpy(&length, text, sizeof length);
   return {reinterpret_cast<const char*>(text + sizeof length), length};
@@ -232,7 +232,7 @@ std::string JsonValue::AsText() const {
     case '"': return std::string(AsRawText());
     case 'l': return std::to_string(static_cast<std::int64_t>(_tapePosition[1]));
     case 'u': return std::to_string(_tapePosition[1]);
-    case 'd': return ShortestText(AsDouble());
+    case 'd': return ShortestNumberText(AsDouble());
     case 't': return "True";
     case 'f': return "False";
     default: ThrowExpected("a text");
@@ -257,8 +257,8 @@ JsonValue JsonValue::RequiredMember(std::string_view name) const {
 std::size_t JsonValue::Count() const { return *_tapePosition >> 32 & 0xFFFFFF; }
 
 void JsonWriter::AddComma() {
-  if (!_isFirstValue) _text += ',';
-  _isFirstValue = false;
+  if (!_skipsNextComma) _text += ',';
+  _skipsNextComma = false;
 }
 
 void JsonWriter::Raw(std::string_view json) {
@@ -266,10 +266,10 @@ void JsonWriter::Raw(std::string_view json) {
   _text += json;
 }
 
-void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
-void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
-void JsonWriter::Value(std::int64_t value) { Raw(ShortestText(value)); }
-void JsonWriter::Value(std::uint64_t value) { Raw(ShortestText(value)); }
+void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? ShortestNumberText(value) : "null"); }
+void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? ShortestNumberText(value) : "null"); }
+void JsonWriter::Value(std::int64_t value) { Raw(ShortestNumberText(value)); }
+void JsonWriter::Value(std::uint64_t value) { Raw(ShortestNumberText(value)); }
 
 void JsonWriter::Value(std::string_view value) {
   AddComma();
@@ -280,22 +280,22 @@ void JsonWriter::Name(std::string_view name) {
   AddComma();
   Quote(name);
   _text += ':';
-  _isFirstValue = true;
+  _skipsNextComma = true;
 }
 
 void JsonWriter::Open(char bracket) {
   AddComma();
   _text += bracket;
-  _isFirstValue = true;
+  _skipsNextComma = true;
 }
 
 void JsonWriter::Close(char bracket) {
   _text += bracket;
-  _isFirstValue = false;
+  _skipsNextComma = false;
 }
 
 void JsonWriter::Quote(std::string_view text) {
-  // Replaces invalid UTF-8, which would make the document unreadable. A text may have been cut within a character.
+  // Replaces invalid UTF-8, such as a character that was cut in half, because it would make the document unreadable.
   if (!simdjson::validate_utf8(text.data(), text.size())) return Quote(FromCodePoints(ToCodePoints(text)));
   _text += '"';
   std::size_t uncopiedStart = 0;
@@ -357,15 +357,15 @@ void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& member
   const std::size_t memberCount = members.size();
   std::size_t nextIndex = 0;  // the search starts here, as JSON usually has the members in the same order
   object.ForEachMember([&](std::string_view name, const JsonValue& value) {
-    const auto findMember = [&](auto matches) {
+    const auto findMemberIndex = [&](auto matches) {
       for (std::size_t i = 0; i < memberCount; ++i) {
         const std::size_t index = nextIndex + i < memberCount ? nextIndex + i : nextIndex + i - memberCount;
         if (members[index].Name.size() == name.size() && matches(members[index].Name, name)) return index;
       }
       return memberCount;
     };
-    std::size_t index = findMember([](std::string_view a, std::string_view b) { return a == b; });
-    if (index == memberCount) index = findMember(EqualsIgnoreCase);
+    std::size_t index = findMemberIndex([](std::string_view a, std::string_view b) { return a == b; });
+    if (index == memberCount) index = findMemberIndex(EqualsIgnoreCase);
     if (index == memberCount) return;
     const MemberEntry& member = members[index];
     try {
@@ -387,9 +387,9 @@ void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, c
 }
 
 std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
-                            std::optional<std::int64_t> (*parse)(std::string_view)) {
+                            std::optional<std::int64_t> (*parseName)(std::string_view)) {
   if (value.Kind() == JsonKind::Text && isDescribed)
-    if (const auto number = parse(value.AsRawText())) return *number;
+    if (const auto number = parseName(value.AsRawText())) return *number;
   return value.AsInteger();
 }
 

@@ -32,21 +32,23 @@ namespace plom {
 // Thrown for invalid JSON and for wrong values. Example: "Path[1].Latitude: expected a number, found a text."
 class JsonError : public std::runtime_error {
  public:
-  explicit JsonError(std::string problem, std::string path = {})
-      : std::runtime_error(path.empty() ? problem : path + ": " + problem),
+  explicit JsonError(std::string problem, std::string memberPath = {})
+      : std::runtime_error(memberPath.empty() ? problem : memberPath + ": " + problem),
         _problem(std::move(problem)),
-        _path(std::move(path)) {}
-  JsonError WithPathPrefix(std::string_view step) const;  // a copy with a member's name or "[3]" before the path
+        _memberPath(std::move(memberPath)) {}
+  // Returns a copy with a member's name or an index such as "[3]" before the path.
+  JsonError WithPathPrefix(std::string_view memberOrIndex) const;
 
  private:
   std::string _problem;
-  std::string _path;
+  std::string _memberPath;
 };
 
 // A map with text keys that keeps the order of the document.
 template <class V>
 using JsonMap = std::vector<std::pair<std::string, V>>;
 
+// Returns the value of this key, or null if the map does not contain the key.
 template <class V>
 const V* FindIn(const JsonMap<V>& map, std::string_view key) {
   for (const auto& [name, value] : map)
@@ -56,7 +58,7 @@ const V* FindIn(const JsonMap<V>& map, std::string_view key) {
 
 enum class JsonKind { Null, Boolean, Number, Text, Array, Object };
 
-// A value in a JsonDocument. It points into the document and is only valid as long as that exists.
+// A value in a JsonDocument. It points into the document, and is only valid as long as the document exists.
 class JsonValue {
  public:
   JsonKind Kind() const;
@@ -96,28 +98,28 @@ class JsonValue {
       name = value.NextValue();
     }
   }
-  std::size_t Count() const;  // number of elements or members, at most 16 million
+  std::size_t Count() const;  // number of elements or members; stops counting at 16 million
 
  private:
   friend class JsonDocument;
-  JsonValue(const std::uint64_t* tape, const std::uint64_t* tapePosition, const std::uint8_t* texts)
-      : _tape(tape), _tapePosition(tapePosition), _texts(texts) {}
+  JsonValue(const std::uint64_t* tape, const std::uint64_t* tapePosition, const std::uint8_t* textBuffer)
+      : _tape(tape), _tapePosition(tapePosition), _textBuffer(textBuffer) {}
 
   // The parser stores a document as a "tape" of 64-bit words. The first word of each value has a letter for the value's
   // type in its highest byte.
   static constexpr int TAG_SHIFT = 56;
   static constexpr std::uint64_t PAYLOAD_MASK = 0x00FFFFFFFFFFFFFF;
   char Tag() const { return static_cast<char>(*_tapePosition >> TAG_SHIFT); }
-  JsonValue FirstChild() const { return {_tape, _tapePosition + 1, _texts}; }
+  JsonValue FirstChild() const { return {_tape, _tapePosition + 1, _textBuffer}; }
   const std::uint64_t* ChildrenEnd() const { return _tape + static_cast<std::uint32_t>(*_tapePosition) - 1; }
   JsonValue NextValue() const {
     switch (Tag()) {
       case '{':
-      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_tapePosition), _texts};
+      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_tapePosition), _textBuffer};
       case 'l':
       case 'u':
-      case 'd': return {_tape, _tapePosition + 2, _texts};
-      default: return {_tape, _tapePosition + 1, _texts};
+      case 'd': return {_tape, _tapePosition + 2, _textBuffer};
+      default: return {_tape, _tapePosition + 1, _textBuffer};
     }
   }
   void ThrowUnlessTag(char tag, const char* expected) const {
@@ -127,7 +129,7 @@ class JsonValue {
 
   const std::uint64_t* _tape;
   const std::uint64_t* _tapePosition;
-  const std::uint8_t* _texts;
+  const std::uint8_t* _textBuffer;
 };
 
 // A parsed JSON text. JsonValues point into it.
@@ -157,7 +159,7 @@ class JsonWriter {
   void Value(std::int64_t value);
   void Value(std::uint64_t value);
   void Value(std::string_view value);
-  void Raw(std::string_view json);  // a complete JSON value
+  void Raw(std::string_view json);  // appends a complete JSON value as it is
 
   void Name(std::string_view name);  // starts a member: write its value next
   void BeginObject() { Open('{'); }
@@ -172,7 +174,7 @@ class JsonWriter {
   void Quote(std::string_view text);
 
   std::string& _text;
-  bool _isFirstValue = true;
+  bool _skipsNextComma = true;
 };
 
 // Specialise this template for types that have their own JSON format, with these functions:
@@ -217,7 +219,7 @@ inline constexpr bool IsTextMap<std::map<std::string, V, Rest...>> = true;
 template <class V, class... Rest>
 inline constexpr bool IsTextMap<std::unordered_map<std::string, V, Rest...>> = true;
 
-// Describes a member of a struct. MembersOf() builds a table of all members when it is first called for a struct.
+// An entry in the table of a struct's members. MembersOf() builds this table when it is first called for the struct.
 struct MemberEntry {
   std::string_view Name;
   std::size_t Offset;
@@ -255,9 +257,9 @@ void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& member
 void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record);
 
 std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
-                            std::optional<std::int64_t> (*parse)(std::string_view));
+                            std::optional<std::int64_t> (*parseName)(std::string_view));
 template <class T>
-void CheckRange(std::int64_t number) {
+void ThrowIfOutOfRange(std::int64_t number) {
   if (!std::in_range<T>(number)) throw JsonError("the number " + std::to_string(number) + " is out of range.");
 }
 
@@ -274,7 +276,7 @@ void ReadJson(const JsonValue& value, T& target) {
     target = static_cast<T>(value.AsDouble());
   } else if constexpr (std::is_integral_v<T>) {
     const std::int64_t number = value.AsInteger();
-    CheckRange<T>(number);
+    ThrowIfOutOfRange<T>(number);
     target = static_cast<T>(number);
   } else if constexpr (std::is_enum_v<T>) {
     std::int64_t number;
@@ -285,7 +287,7 @@ void ReadJson(const JsonValue& value, T& target) {
       });
     else
       number = ReadEnumNumber(value, false, nullptr);
-    CheckRange<std::underlying_type_t<T>>(number);
+    ThrowIfOutOfRange<std::underlying_type_t<T>>(number);
     target = static_cast<T>(number);
   } else if constexpr (std::is_same_v<T, std::string>) {
     if (value.IsNull())

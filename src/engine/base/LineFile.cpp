@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-std::vector<std::string> SplitWords(const std::string& line, const std::string& location) {
+std::vector<std::string> SplitWords(const std::string& line, const std::string& fileAndLine) {
   std::vector<std::string> words;
   for (std::size_t i = 0; i < line.size();) {
     if (line[i] == '#') break;
@@ -18,7 +18,7 @@ std::vector<std::string> SplitWords(const std::string& line, const std::string& 
         if (line[i] == '\\' && i + 1 < line.size()) ++i;
         word += line[i];
       }
-      if (i == line.size()) throw FileLineError(location + ": the text in quotes has no end.");
+      if (i == line.size()) throw FileLineError(fileAndLine + ": the text in quotes has no end.");
       ++i;
       words.push_back(word);
     } else {
@@ -44,14 +44,14 @@ double FileLine::NumberArgument(std::size_t index, const char* meaning) const {
   return *number;
 }
 
-double FileLine::NumberArgumentOr(std::size_t index, double otherwise, const char* meaning) const {
-  return index < Count() ? NumberArgument(index, meaning) : otherwise;
+double FileLine::NumberArgumentOr(std::size_t index, double defaultNumber, const char* meaning) const {
+  return index < Count() ? NumberArgument(index, meaning) : defaultNumber;
 }
 
-const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& words) const {
-  const std::string choices = Join(words, ", ");
+const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& allowedWords) const {
+  const std::string choices = Join(allowedWords, ", ");
   const std::string& word = Text(index, choices.c_str());
-  if (std::find(words.begin(), words.end(), word) == words.end())
+  if (std::find(allowedWords.begin(), allowedWords.end(), word) == allowedWords.end())
     ThrowError("expected one of " + choices + ", not \"" + word + "\".");
   return word;
 }
@@ -71,8 +71,8 @@ std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   std::vector<FileLine> lines;
   int lineNumber = 0;
   for (const std::string& text : Split(ReadFile(path), '\n')) {
-    const std::string location = path.string() + ":" + std::to_string(++lineNumber);
-    auto words = SplitWords(text, location);
+    const std::string fileAndLine = path.string() + ":" + std::to_string(++lineNumber);
+    auto words = SplitWords(text, fileAndLine);
     if (!words.empty()) lines.emplace_back(path.string(), lineNumber, std::move(words));
   }
   return lines;

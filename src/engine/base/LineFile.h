@@ -17,22 +17,22 @@ class FileLineError : public std::runtime_error {
 
 class FileLine {
  public:
-  FileLine(std::string file, int number, std::vector<std::string> words)
-      : _file(std::move(file)), _lineNumber(number), _words(std::move(words)) {}
+  FileLine(std::string file, int lineNumber, std::vector<std::string> words)
+      : _file(std::move(file)), _lineNumber(lineNumber), _words(std::move(words)) {}
 
   const std::string& Command() const { return _words.front(); }
   std::size_t Count() const { return _words.size() - 1; }  // number of arguments
-  // Text() and NumberArgument() return the argument at this index. If the argument is missing, or NumberArgument()
-  // finds no number, they throw a FileLineError with the text "meaning", which says what the argument should be.
+  // Text() and NumberArgument() return the argument at this index. They throw a FileLineError if the argument is
+  // missing or has the wrong type. "meaning" describes the argument in the error's text, such as "degrees of error".
   const std::string& Text(std::size_t index, const char* meaning) const;
   double NumberArgument(std::size_t index, const char* meaning) const;
-  double NumberArgumentOr(std::size_t index, double otherwise, const char* meaning) const;
+  double NumberArgumentOr(std::size_t index, double defaultNumber, const char* meaning) const;
   // Returns the argument at this index. Throws a FileLineError if the argument is not in the list of allowed words.
-  const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
+  const std::string& OneOf(std::size_t index, const std::vector<std::string>& allowedWords) const;
 
   [[noreturn]] void ThrowError(const std::string& problem) const;
   std::string FileAndLine() const { return _file + ":" + std::to_string(_lineNumber); }
-  std::string Text() const;
+  std::string Text() const;  // the command and its arguments
 
  private:
   std::string _file;

@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::string_view FALLBACK_LANGUAGE = "en";
 
-using Terms = std::map<std::string, std::string, std::less<>>;
+using TextsByTerm = std::map<std::string, std::string, std::less<>>;
 
 struct LocalisationState {
-  std::map<std::string, Terms, std::less<>> TermsByLanguage;
+  std::map<std::string, TextsByTerm, std::less<>> TextsByLanguage;
   std::string CurrentLanguage{FALLBACK_LANGUAGE};
   // The characters of all texts in the current language and in English. Empty until they are needed.
   std::unordered_set<char32_t> InterfaceLetters;
@@ -30,18 +30,18 @@ LocalisationState& State() {
 }
 
 const std::string* FindText(std::string_view language, std::string_view term) {
-  const auto terms = State().TermsByLanguage.find(language);
-  if (terms == State().TermsByLanguage.end()) return nullptr;
-  const auto text = terms->second.find(term);
-  return text == terms->second.end() ? nullptr : &text->second;
+  const auto languageEntry = State().TextsByLanguage.find(language);
+  if (languageEntry == State().TextsByLanguage.end()) return nullptr;
+  const auto text = languageEntry->second.find(term);
+  return text == languageEntry->second.end() ? nullptr : &text->second;
 }
 
 const std::unordered_set<char32_t>& InterfaceLetters() {
   auto& letters = State().InterfaceLetters;
   if (!letters.empty()) return letters;
-  for (const auto& [language, terms] : State().TermsByLanguage) {
+  for (const auto& [language, textsByTerm] : State().TextsByLanguage) {
     if (language != State().CurrentLanguage && language != FALLBACK_LANGUAGE) continue;
-    for (const auto& [term, text] : terms)
+    for (const auto& [term, text] : textsByTerm)
       for (const std::string& variant : {text, ToUpperForUser(text)}) {
         const std::u32string characters = ToCodePoints(variant);
         letters.insert(characters.begin(), characters.end());
@@ -55,12 +55,12 @@ const std::unordered_set<char32_t>& InterfaceLetters() {
 void LoadLocalisation(const std::filesystem::path& folder) {
   State().InterfaceLetters.clear();
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
-    const std::string language = file.path().stem().extension().string();  // NAME.LANGUAGE.json
-    if (file.path().extension() != ".json" || language.size() != 3) continue;
-    Terms& terms = State().TermsByLanguage[language.substr(1)];
+    const std::string languageExtension = file.path().stem().extension().string();  // ".en" for menu.en.json
+    if (file.path().extension() != ".json" || languageExtension.size() != 3) continue;
+    TextsByTerm& textsByTerm = State().TextsByLanguage[languageExtension.substr(1)];
     try {
       for (const auto& [category, texts] : FromJson<JsonMap<JsonMap<std::string>>>(ReadFile(file.path())))
-        for (const auto& [key, text] : texts) terms[category + "/" + key] = text;
+        for (const auto& [key, text] : texts) textsByTerm[category + "/" + key] = text;
     } catch (const JsonError& error) {
       throw std::runtime_error(file.path().string() + ": " + error.what());
     }
@@ -74,7 +74,7 @@ std::string Localise(std::string_view term) {
 }
 
 void SetLanguage(std::string_view code) {
-  if (!State().TermsByLanguage.contains(code))
+  if (!State().TextsByLanguage.contains(code))
     throw std::invalid_argument("There are no texts in the language " + std::string(code) + ".");
   if (State().CurrentLanguage == code) return;
   State().CurrentLanguage = code;
@@ -91,7 +91,7 @@ std::string CurrentLanguage() { return State().CurrentLanguage; }
 
 std::vector<std::string> Languages() {
   std::vector<std::string> languages;
-  for (const auto& [language, terms] : State().TermsByLanguage) languages.push_back(language);
+  for (const auto& [language, textsByTerm] : State().TextsByLanguage) languages.push_back(language);
   return languages;
 }
 

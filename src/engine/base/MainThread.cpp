@@ -26,7 +26,8 @@ PostedActions& State() {
   return *state;
 }
 
-// Returns true also if the condition throws. Otherwise, code that waits for the condition would wait forever.
+// Returns true if the condition is true. Also returns true if the condition throws, as its action would otherwise wait
+// forever.
 bool IsTrueOrThrows(const std::function<bool()>& condition) {
   try {
     return condition();

@@ -1,5 +1,6 @@
 // A point in time. Moments are compared by the monotonic clock. This clock may stop while the phone sleeps, so
-// IsOlderThan() also measures the age in UTC. It returns true for a moment in the future: the UTC clock was set back.
+// IsOlderThan() also measures the age in UTC. If the UTC clock was set back to a time before the moment, the age is
+// unknown, and IsOlderThan() returns true.
 #pragma once
 
 #include <algorithm>

@@ -98,16 +98,16 @@ std::optional<std::string> TcpConnection::Receive(std::size_t maximumBytes, doub
 std::optional<std::string> RequestByUdp(const std::string& host, std::uint16_t port, std::string_view bytes,
                                         double timeoutSeconds) {
   const Addresses addresses(host, port, SOCK_DGRAM);
-  const int handle = socket(addresses.First->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  if (handle < 0) throw std::runtime_error("No socket could be opened.");
-  const std::shared_ptr<void> closeAtEnd(nullptr, [handle](void*) { close(handle); });
-  if (connect(handle, addresses.First->ai_addr, addresses.First->ai_addrlen) != 0 ||
-      send(handle, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0)
+  const int udpSocket = socket(addresses.First->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (udpSocket < 0) throw std::runtime_error("No socket could be opened.");
+  const std::shared_ptr<void> socketCloser(nullptr, [udpSocket](void*) { close(udpSocket); });
+  if (connect(udpSocket, addresses.First->ai_addr, addresses.First->ai_addrlen) != 0 ||
+      send(udpSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0)
     throw std::runtime_error("The request could not be sent.");
-  if (!WaitUntilReady(handle, POLLIN, DeadlineIn(timeoutSeconds), {})) return {};
+  if (!WaitUntilReady(udpSocket, POLLIN, DeadlineIn(timeoutSeconds), {})) return {};
   constexpr std::size_t MAX_DATAGRAM_BYTES = 65536;
   std::string response(MAX_DATAGRAM_BYTES, '\0');
-  const ssize_t receivedBytes = recv(handle, response.data(), response.size(), 0);
+  const ssize_t receivedBytes = recv(udpSocket, response.data(), response.size(), 0);
   if (receivedBytes < 0) return {};
   response.resize(static_cast<std::size_t>(receivedBytes));
   return response;

@@ -11,16 +11,16 @@ namespace {
 constexpr int MAX_NUMBER_LENGTH = 512;  // enough for the largest double with 200 decimals
 constexpr char32_t REPLACEMENT_CHARACTER = 0xFFFD;
 
-template <class... Options>
-std::string ToChars(Options... options) {
+template <class... Arguments>
+std::string ToChars(Arguments... arguments) {
   char text[MAX_NUMBER_LENGTH];
-  const auto [end, error] = std::to_chars(text, text + MAX_NUMBER_LENGTH, options...);
+  const auto [end, error] = std::to_chars(text, text + MAX_NUMBER_LENGTH, arguments...);
   if (error != std::errc()) throw std::invalid_argument("The number has too many decimals to be written.");
   return {text, end};
 }
 
-// Returns true if the complete text is a number. Some phones have no std::from_chars for decimals. There, strtod_l() is
-// used, and numbers that only strtod_l() accepts are rejected.
+// Returns true if the complete text is a number, and stores the number in value. Phones without std::from_chars for
+// decimals use strtod_l(), which would also accept hexadecimal numbers and leading blanks. These are rejected before.
 bool ParseCompleteNumber(std::string_view text, double& value) {
 #ifdef __cpp_lib_to_chars
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -79,8 +79,8 @@ std::string FormatFixed(double value, int decimals) {
 // Adds leading zeros, so that there are at least this many digits before the decimal point.
 std::string AddLeadingZeros(std::string number, std::size_t minIntegerDigits) {
   const bool isNegative = number.starts_with('-');
-  const auto integerDigits = std::min(number.find('.'), number.size()) - isNegative;
-  if (integerDigits < minIntegerDigits) number.insert(isNegative, minIntegerDigits - integerDigits, '0');
+  const auto integerDigitCount = std::min(number.find('.'), number.size()) - isNegative;
+  if (integerDigitCount < minIntegerDigits) number.insert(isNegative, minIntegerDigits - integerDigitCount, '0');
   return number;
 }
 
@@ -154,12 +154,12 @@ std::string FormatInteger(Integer value, std::string_view pattern) {
   }
 }
 
-bool IsUnreserved(char c) {
+bool IsUnreservedInUrl(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
          c == '_' || c == '~';
 }
 
-int HexValue(char c) {
+int HexDigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   if (c >= 'a' && c <= 'f') return c - 'a' + 10;
   if (c >= 'A' && c <= 'F') return c - 'A' + 10;
@@ -220,17 +220,17 @@ std::string FormatList(std::string_view pattern, std::initializer_list<FormatArg
       ++i;
     } else {
       const auto closeBrace = pattern.find('}', i);
-      std::size_t index = 0;
+      std::size_t argumentIndex = 0;
       const char* indexStart = pattern.data() + i + 1;
-      const auto [indexEnd, error] = std::from_chars(indexStart, pattern.data() + pattern.size(), index);
+      const auto [indexEnd, error] = std::from_chars(indexStart, pattern.data() + pattern.size(), argumentIndex);
       if (c == '}' || closeBrace == std::string_view::npos || error != std::errc() ||
           (*indexEnd != '}' && *indexEnd != ':'))
         throw std::invalid_argument("Format pattern is broken: " + std::string(pattern));
-      if (index >= arguments.size())
+      if (argumentIndex >= arguments.size())
         throw std::invalid_argument("Format pattern asks for more values than given: " + std::string(pattern));
       const char* patternEnd = pattern.data() + closeBrace;
-      text += std::data(arguments)[index].FormatValue(*indexEnd == ':' ? std::string_view(indexEnd + 1, patternEnd)
-                                                                       : std::string_view());
+      text += std::data(arguments)[argumentIndex].FormatValue(
+          *indexEnd == ':' ? std::string_view(indexEnd + 1, patternEnd) : std::string_view());
       i = closeBrace;
     }
   }
@@ -303,25 +303,25 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
 
 std::string Replace(std::string_view text, std::string_view from, std::string_view to) {
   if (from.empty()) return std::string(text);
-  std::string replacedText;
+  std::string result;
   while (true) {
     const auto matchIndex = text.find(from);
-    replacedText += text.substr(0, matchIndex);
-    if (matchIndex == std::string_view::npos) return replacedText;
-    replacedText += to;
+    result += text.substr(0, matchIndex);
+    if (matchIndex == std::string_view::npos) return result;
+    result += to;
     text.remove_prefix(matchIndex + from.size());
   }
 }
 
 std::string PercentEncode(std::string_view text) {
-  constexpr std::string_view HEX = "0123456789ABCDEF";
+  constexpr std::string_view HEX_DIGITS = "0123456789ABCDEF";
   std::string encodedText;
   for (const char c : text) {
-    if (IsUnreserved(c)) {
+    if (IsUnreservedInUrl(c)) {
       encodedText += c;
     } else {
       const auto byte = static_cast<unsigned char>(c);
-      encodedText += {'%', HEX[byte >> 4], HEX[byte & 15]};
+      encodedText += {'%', HEX_DIGITS[byte >> 4], HEX_DIGITS[byte & 15]};
     }
   }
   return encodedText;
@@ -331,8 +331,8 @@ std::string PercentDecode(std::string_view text) {
   std::string decodedText;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool isEscape =
-        text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 && HexValue(text[i + 2]) >= 0;
-    decodedText += isEscape ? static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2])) : text[i];
+        text[i] == '%' && i + 2 < text.size() && HexDigitValue(text[i + 1]) >= 0 && HexDigitValue(text[i + 2]) >= 0;
+    decodedText += isEscape ? static_cast<char>(HexDigitValue(text[i + 1]) * 16 + HexDigitValue(text[i + 2])) : text[i];
     if (isEscape) i += 2;
   }
   return decodedText;
@@ -399,8 +399,8 @@ std::u32string ToCodePoints(std::string_view text) {
     for (; readByteCount < length && i + readByteCount < text.size() && (text[i + readByteCount] & 0xC0) == 0x80;
          ++readByteCount)
       codePoint = codePoint << 6 | (text[i + readByteCount] & 0x3F);
-    constexpr std::array<char32_t, 5> MIN_CODE_POINTS{0, 0, 0x80, 0x800, 0x10000};
-    const bool isValid = length != 0 && readByteCount == length && codePoint >= MIN_CODE_POINTS[length] &&
+    constexpr std::array<char32_t, 5> MIN_CODE_POINT_BY_LENGTH{0, 0, 0x80, 0x800, 0x10000};
+    const bool isValid = length != 0 && readByteCount == length && codePoint >= MIN_CODE_POINT_BY_LENGTH[length] &&
                          codePoint <= 0x10FFFF && !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
     codePoints += isValid ? codePoint : REPLACEMENT_CHARACTER;
     i += readByteCount;
@@ -408,20 +408,20 @@ std::u32string ToCodePoints(std::string_view text) {
   return codePoints;
 }
 
-std::string FromCodePoints(std::u32string_view points) {
+std::string FromCodePoints(std::u32string_view codePoints) {
   std::string text;
-  text.reserve(points.size());
-  for (const char32_t point : points) {
-    if (point < 0x80) {
-      text += static_cast<char>(point);
-    } else if (point < 0x800) {
-      text += {static_cast<char>(0xC0 | point >> 6), static_cast<char>(0x80 | (point & 0x3F))};
-    } else if (point < 0x10000) {
-      text += {static_cast<char>(0xE0 | point >> 12), static_cast<char>(0x80 | (point >> 6 & 0x3F)),
-               static_cast<char>(0x80 | (point & 0x3F))};
+  text.reserve(codePoints.size());
+  for (const char32_t codePoint : codePoints) {
+    if (codePoint < 0x80) {
+      text += static_cast<char>(codePoint);
+    } else if (codePoint < 0x800) {
+      text += {static_cast<char>(0xC0 | codePoint >> 6), static_cast<char>(0x80 | (codePoint & 0x3F))};
+    } else if (codePoint < 0x10000) {
+      text += {static_cast<char>(0xE0 | codePoint >> 12), static_cast<char>(0x80 | (codePoint >> 6 & 0x3F)),
+               static_cast<char>(0x80 | (codePoint & 0x3F))};
     } else {
-      text += {static_cast<char>(0xF0 | point >> 18), static_cast<char>(0x80 | (point >> 12 & 0x3F)),
-               static_cast<char>(0x80 | (point >> 6 & 0x3F)), static_cast<char>(0x80 | (point & 0x3F))};
+      text += {static_cast<char>(0xF0 | codePoint >> 18), static_cast<char>(0x80 | (codePoint >> 12 & 0x3F)),
+               static_cast<char>(0x80 | (codePoint >> 6 & 0x3F)), static_cast<char>(0x80 | (codePoint & 0x3F))};
     }
   }
   return text;

@@ -62,7 +62,7 @@ std::string Format(std::string_view pattern, const Arguments&... arguments) {
 std::string NumberText(double value);
 std::string NumberText(float value);
 
-// The complete text must be a number, with "." as the decimal point. Blanks before and after it are allowed.
+// Return std::nullopt unless the complete text is a number with "." as the decimal point. Ignore blanks at both ends.
 std::optional<double> ParseDouble(std::string_view text);
 std::optional<std::int64_t> ParseInteger(std::string_view text);
 
@@ -81,6 +81,6 @@ std::string FromBase64(std::string_view text);  // throws std::invalid_argument 
 
 // Converts UTF-8 to code points and back. Invalid bytes become U+FFFD.
 std::u32string ToCodePoints(std::string_view text);
-std::string FromCodePoints(std::u32string_view points);
+std::string FromCodePoints(std::u32string_view codePoints);
 
 }  // namespace plom

@@ -108,7 +108,7 @@ TEST(Json, RoundTripsTextsAndNumbers) {
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }
 
-TEST(Json, ReplacesInvalidValuesAndReadsTheRest) {
+TEST(Json, RepairsInvalidCharactersAndHugeNumbers) {
   const std::pair<const char*, const char*> cases[] = {
       {R"([123456789012345678901, -9223372036854775809, 1e999, 7])",
        R"(["123456789012345678901","-9223372036854775809","1e999",7])"},

@@ -25,14 +25,14 @@
 
 // Replaces the system's DNS lookup: while areDnsLookupsBlocked is true, each lookup waits, and then fails.
 static std::atomic<bool> areDnsLookupsBlocked{false};
-static std::atomic<int> blockedLookups{0};
+static std::atomic<int> blockedLookupCount{0};
 
 extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
   static const auto realFunction = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
   if (!areDnsLookupsBlocked) return realFunction(node, service, hints, result);
-  ++blockedLookups;
+  ++blockedLookupCount;
   while (areDnsLookupsBlocked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  --blockedLookups;
+  --blockedLookupCount;
   return EAI_AGAIN;
 }
 
@@ -114,17 +114,17 @@ class Server {
 // Also checks that URLs are sent unchanged, and that error texts do not contain them.
 TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   const Server server;
-  const auto getBody = [&](const std::string& path) {
+  const auto getResponseBody = [&](const std::string& path) {
     const auto call = SendHttp(
         {.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
     WaitFor(call);
     return call->Response().Body;
   };
-  EXPECT_EQ(getBody("/echo"), "bearer x|s|a/b");
-  EXPECT_EQ(getBody("/near"), "bearer x|s|a/b");
-  EXPECT_EQ(getBody("/away"), "||a/b");
-  EXPECT_EQ(getBody("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
-  EXPECT_EQ(getBody("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
+  EXPECT_EQ(getResponseBody("/echo"), "bearer x|s|a/b");
+  EXPECT_EQ(getResponseBody("/near"), "bearer x|s|a/b");
+  EXPECT_EQ(getResponseBody("/away"), "||a/b");
+  EXPECT_EQ(getResponseBody("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
+  EXPECT_EQ(getResponseBody("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
   EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
   EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
@@ -154,10 +154,10 @@ class SocketServer {
   explicit SocketServer(std::function<void(int clientSocket)> serve)
       : _listeningSocket(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size);
+    socklen_t addressSize = sizeof address;
+    bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), addressSize);
     listen(_listeningSocket, 8);
-    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &addressSize);
     Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
     _thread = std::thread([this, serve = std::move(serve)] {
       std::vector<std::pair<int, std::thread>> clients;
@@ -221,19 +221,19 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
 TEST(Http, RetriesGetOnceAfterDisconnect) {
   const struct {
     const char* Method;
-    int Disconnects;
+    int DisconnectCount;
     HttpOutcome ExpectedOutcome;
   } cases[] = {{"GET", 1, HttpOutcome::Answered},
                {"GET", 2, HttpOutcome::ConnectionFailed},
                {"POST", 1, HttpOutcome::ConnectionFailed}};
-  for (const auto& [method, disconnects, expectedOutcome] : cases) {
-    std::atomic<int> disconnectsLeft = disconnects;
+  for (const auto& [method, disconnectCount, expectedOutcome] : cases) {
+    std::atomic<int> remainingDisconnects = disconnectCount;
     const SocketServer server([&](int clientSocket) {
-      if (ReadRequest(clientSocket) && disconnectsLeft-- <= 0) SendResponse(clientSocket, EMPTY_RESPONSE);
+      if (ReadRequest(clientSocket) && remainingDisconnects-- <= 0) SendResponse(clientSocket, EMPTY_RESPONSE);
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
     WaitFor(call);
-    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << method << " " << disconnects;
+    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << method << " " << disconnectCount;
   }
 }
 
@@ -241,37 +241,37 @@ TEST(Http, RepeatsOnlyIdempotentRequests) {
   const struct {
     const char* Method;
     bool IsIdempotent;
-    int ExpectedRequests;
+    int ExpectedRequestCount;
   } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
-  for (const auto& [method, isIdempotent, expectedRequests] : cases) {
+  for (const auto& [method, isIdempotent, expectedRequestCount] : cases) {
     SCOPED_TRACE(method);
-    std::atomic<int> receivedRequests = 0;
+    std::atomic<int> receivedRequestCount = 0;
     const SocketServer server([&](int clientSocket) {  // closes each connection after two requests
       if (!ReadRequest(clientSocket)) return;
-      ++receivedRequests;
+      ++receivedRequestCount;
       SendResponse(clientSocket, EMPTY_RESPONSE);
-      if (ReadRequest(clientSocket)) ++receivedRequests;
+      if (ReadRequest(clientSocket)) ++receivedRequestCount;
     });
     WaitFor(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
     WaitFor(call);
     EXPECT_EQ(call->Response().Outcome, HttpOutcome::Answered);
-    EXPECT_EQ(receivedRequests, 1 + expectedRequests);
+    EXPECT_EQ(receivedRequestCount, 1 + expectedRequestCount);
   }
   StopHttp();
 }
 
 // Checks only the options of the request's socket, as waiting for a timeout would take a minute.
-TEST(Http, KeepAliveEndsDeadConnectionInMinute) {
+TEST(Http, DeadConnectionEndsWithinMinute) {
   const Server server;
   const auto call = SendHttp({.Url = server.Url("/slow")});
   const auto findSocket = [&] {
-    for (int candidate = 0; candidate < 1024; ++candidate) {
+    for (int candidateSocket = 0; candidateSocket < 1024; ++candidateSocket) {
       sockaddr_in peerAddress{};
-      socklen_t size = sizeof peerAddress;
-      if (getpeername(candidate, reinterpret_cast<sockaddr*>(&peerAddress), &size) == 0 &&
+      socklen_t addressSize = sizeof peerAddress;
+      if (getpeername(candidateSocket, reinterpret_cast<sockaddr*>(&peerAddress), &addressSize) == 0 &&
           ntohs(peerAddress.sin_port) == server.Port)
-        return candidate;
+        return candidateSocket;
     }
     return -1;
   };
@@ -279,8 +279,8 @@ TEST(Http, KeepAliveEndsDeadConnectionInMinute) {
   while (connectionSocket < 0) connectionSocket = findSocket();
   const auto readOption = [&](int level, int name) {
     int value = 0;
-    socklen_t size = sizeof value;
-    getsockopt(connectionSocket, level, name, &value, &size);
+    socklen_t valueSize = sizeof value;
+    getsockopt(connectionSocket, level, name, &value, &valueSize);
     return value;
   };
   EXPECT_EQ(readOption(SOL_SOCKET, SO_KEEPALIVE), 1);
@@ -311,11 +311,12 @@ TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
 TEST(Http, CallsOnDoneExactlyOnce) {
   const Server server;
   constexpr int CALL_COUNT = 200;
-  std::array<std::atomic<int>, CALL_COUNT> onDoneCalls{};
+  std::array<std::atomic<int>, CALL_COUNT> onDoneCallCounts{};
   std::vector<std::shared_ptr<HttpCall>> calls;
   for (int i = 0; i < CALL_COUNT; ++i) {
     const char* path = i % 4 == 0 ? "/slow" : i % 4 == 1 ? "/cut" : "/echo";
-    calls.push_back(SendHttp({.Url = server.Url(path)}, [&onDoneCalls, i](const HttpResponse&) { ++onDoneCalls[i]; }));
+    calls.push_back(
+        SendHttp({.Url = server.Url(path)}, [&onDoneCallCounts, i](const HttpResponse&) { ++onDoneCallCounts[i]; }));
   }
   for (int i = 0; i < CALL_COUNT; i += 8) calls[i]->Cancel();
   for (int i = 0; i < CALL_COUNT; ++i)
@@ -323,34 +324,34 @@ TEST(Http, CallsOnDoneExactlyOnce) {
   StopHttp();  // cancels the requests to /slow
   for (int i = 0; i < CALL_COUNT; ++i) {
     EXPECT_TRUE(calls[i]->IsDone());
-    EXPECT_EQ(onDoneCalls[i], 1);
+    EXPECT_EQ(onDoneCallCounts[i], 1);
     EXPECT_EQ(calls[i]->Response().Status, i % 4 < 2 ? 0 : 200) << i << " " << calls[i]->Response().Error;
   }
 }
 
-TEST(Http, TimesOutOnVirtualClock) {
+TEST(Http, TimeoutsUseVirtualClock) {
   const Server server;
-  const VirtualClockScope scope(0);
+  const VirtualClockScope clockScope(0);
   const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
-  scope.Clock->Advance(61);
+  clockScope.Clock->Advance(61);
   WaitFor(call);
   EXPECT_EQ(call->Response().Error, "The request timed out.");
   StopHttp();
 }
 
 TEST(Http, TimesOutDuringBlockedDnsLookup) {
-  const VirtualClockScope scope(0);
+  const VirtualClockScope clockScope(0);
   areDnsLookupsBlocked = true;
   const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
-  while (blockedLookups == 0) std::this_thread::yield();
-  scope.Clock->Advance(21);
+  while (blockedLookupCount == 0) std::this_thread::yield();
+  clockScope.Clock->Advance(21);
   WaitFor(call);
   EXPECT_EQ(call->Response().Outcome, HttpOutcome::ConnectionTimedOut);
   const auto callWithoutDns = SendHttp({.Url = "http://127.0.0.1:1/"});
   WaitFor(callWithoutDns);
   StopHttp();
   areDnsLookupsBlocked = false;
-  while (blockedLookups > 0) std::this_thread::yield();
+  while (blockedLookupCount > 0) std::this_thread::yield();
 }
 
 TEST(Http, RejectsUntrustedCertificate) {
@@ -384,34 +385,35 @@ TEST(Http, RejectsUntrustedCertificate) {
 }
 
 TEST(Clock, VirtualClockPausesDuringJob) {
-  const VirtualClockScope scope(2);
+  const VirtualClockScope clockScope(2);
   std::atomic<bool> mayJobEnd{false};
   const auto job = RunJob([&] {
     while (!mayJobEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return 7;
   });
-  EXPECT_EQ(scope.Clock->Advance(10), 0);
+  EXPECT_EQ(clockScope.Clock->Advance(10), 0);
   mayJobEnd = true;
-  while (scope.Clock->Advance(10) == 0) {
+  while (clockScope.Clock->Advance(10) == 0) {
   }
   EXPECT_EQ(job->Result(), 7);
   EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
 }
 
 TEST(Clock, ClockPauseEndsAfterTimeLimit) {
-  const auto startTime = std::chrono::steady_clock::now();  // the clock times its first pause from its own creation
-  const VirtualClockScope scope(0.05);
-  const auto pause = scope.Clock->PauseWhileBusy();
-  while (scope.Clock->Advance(10) == 0) {
+  // Measured before the clock is created, because the time limit of the first pause counts from the clock's creation.
+  const auto startTime = std::chrono::steady_clock::now();
+  const VirtualClockScope clockScope(0.05);
+  const auto clockPause = clockScope.Clock->PauseWhileBusy();
+  while (clockScope.Clock->Advance(10) == 0) {
   }
   EXPECT_GE(std::chrono::steady_clock::now() - startTime, std::chrono::milliseconds(50));
 }
 
 TEST(Async, AsyncDeliversResultOrException) {
-  const VirtualClockScope scope(2);
+  const VirtualClockScope clockScope(2);
   RegisterMainThread();
   SetConsoleLogEnabled(false);
-  std::stop_source stop;
+  std::stop_source stopSource;
   const auto runJobThenDelay = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
     co_await Done(job, token);
@@ -425,10 +427,10 @@ TEST(Async, AsyncDeliversResultOrException) {
   };
   const Async<int> failingJob = awaitBrokenCondition();
   const Async<int> finishedJob = runJobThenDelay({});
-  const Async<int> cancelledJob = runJobThenDelay(stop.get_token());
-  stop.request_stop();
+  const Async<int> cancelledJob = runJobThenDelay(stopSource.get_token());
+  stopSource.request_stop();
   while (!finishedJob.IsDone() || !cancelledJob.IsDone()) {
-    scope.Clock->Advance(1);
+    clockScope.Clock->Advance(1);
     RunPostedActions();
   }
   EXPECT_EQ(finishedJob.Result(), 21);
@@ -439,12 +441,12 @@ TEST(Async, AsyncDeliversResultOrException) {
 
 TEST(Log, ListenersDoNotReceiveOwnEntries) {
   SetConsoleLogEnabled(false);
-  std::atomic<int> receivedEntries{0};
+  std::atomic<int> receivedEntryCount{0};
   std::string exceptionText;
-  auto failingListener = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
+  auto failingSubscription = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
   auto subscription = ListenToLog([&](const LogEntry& entry) {
     if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
-    ++receivedEntries;
+    ++receivedEntryCount;
     WriteLog(LogKind::Info, "from the listener itself");
   });
   std::vector<std::thread> writers;
@@ -453,7 +455,7 @@ TEST(Log, ListenersDoNotReceiveOwnEntries) {
       for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line");
     });
   for (auto& writer : writers) writer.join();
-  EXPECT_EQ(receivedEntries, 400);
+  EXPECT_EQ(receivedEntryCount, 400);
   try {
     try {
       throw std::invalid_argument("inner");
@@ -466,15 +468,16 @@ TEST(Log, ListenersDoNotReceiveOwnEntries) {
   EXPECT_NE(exceptionText.find("outer\nCaused by std::invalid_argument: inner"), std::string::npos) << exceptionText;
   subscription = nullptr;
   WriteLog(LogKind::Info, "nobody");
-  EXPECT_EQ(receivedEntries, 401);
+  EXPECT_EQ(receivedEntryCount, 401);
   SetConsoleLogEnabled(true);
 }
 
+// The thread sanitizer reports an error if a listener still runs when its callCount is freed.
 TEST(Log, UnsubscribingWaitsForRunningListener) {
   SetConsoleLogEnabled(false);
-  std::atomic<bool> shouldStop{false};
+  std::atomic<bool> shouldWriterStop{false};
   std::thread writer([&] {
-    while (!shouldStop) WriteLog(LogKind::Info, "line");
+    while (!shouldWriterStop) WriteLog(LogKind::Info, "line");
   });
   for (int i = 0; i < 200; ++i) {
     const auto callCount = std::make_unique<std::atomic<int>>(0);
@@ -483,24 +486,24 @@ TEST(Log, UnsubscribingWaitsForRunningListener) {
     });
     while (*callCount == 0) std::this_thread::yield();
   }
-  shouldStop = true;
+  shouldWriterStop = true;
   writer.join();
   SetConsoleLogEnabled(true);
 }
 
 TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
   SetConsoleLogEnabled(false);
-  std::vector<int> order;
+  std::vector<int> actionOrder;
   std::thread([&] {
     PostToMainThread([&] {
-      order.push_back(1);
-      PostToMainThread([&] { order.push_back(3); });
+      actionOrder.push_back(1);
+      PostToMainThread([&] { actionOrder.push_back(3); });
       throw std::runtime_error("first");
     });
-    PostToMainThread([&] { order.push_back(2); });
+    PostToMainThread([&] { actionOrder.push_back(2); });
   }).join();
   RunPostedActions();
-  EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  EXPECT_EQ(actionOrder, (std::vector{1, 2, 3}));
   SetConsoleLogEnabled(true);
 }
 
@@ -518,13 +521,13 @@ TEST(Event, ListenersCanChangeDuringInvoke) {
     Listener destroyedListener;
     event.AddListener(&destroyedListener, &Listener::OnEvent);
   }
-  Subscription token = event.Subscribe([&](int) {
-    event.RemoveListener(&listener, &Listener::OnEvent);  // removes both registrations
+  Subscription subscription = event.Subscribe([&](int) {
+    event.RemoveListener(&listener, &Listener::OnEvent);  // removes both registrations of this method
     event.AddListener(&listener, [&](int) { listener.ValueSum += 100; });
   });
   event.Invoke(1);
   EXPECT_EQ(listener.ValueSum, 2);
-  token = nullptr;
+  subscription = nullptr;
   event.Invoke(1);
   EXPECT_EQ(listener.ValueSum, 102);
 }
