@@ -24,12 +24,12 @@ class FlickGesture : public Gesture {
 
  private:
   struct PathPoint {
-    double Seconds;
-    Vector2 Pixels;
+    double ReachedAt;
+    Vector2 Position;
   };
-  void AddPoint(const Vector2& pixels);
+  void AddPoint(const Vector2& position);
 
-  std::vector<PathPoint> _recentPoints;  // those of the last MaximumSeconds, and the newest older point
+  std::vector<PathPoint> _recentPoints;  // the path in the last MaximumSeconds, and the last point before this time
 };
 
 }  // namespace plom

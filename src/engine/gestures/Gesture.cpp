@@ -28,7 +28,7 @@ void Gesture::Cancel() {
   if (IsPossibleOrRecognised()) {
     const GestureState stateBeforeCancel = _state;
     SetState(GestureState::Cancelled);
-    _previousState = stateBeforeCancel;  // a listener may have changed it by calling Cancel() as well
+    _previousState = stateBeforeCancel;  // a listener may have called Cancel(), which changes _previousState
     OnCancelled();
   }
   SetState(GestureState::Idle);
@@ -77,7 +77,8 @@ void Gesture::SetState(GestureState state) {
   const bool isNewlyRecognised =
       state == GestureState::Began || (state == GestureState::Ended && _previousState == GestureState::Possible);
   if (isNewlyRecognised && !IsPassive()) CancelConflictingGestures();
-  // Reports no change if a listener called by CancelConflictingGestures has changed the state again.
+  // CancelConflictingGestures calls listeners. If one of them has changed the state again, the old change is not
+  // reported.
   if (_state == state) StateChanged.Invoke(state, _previousState);
 }
 

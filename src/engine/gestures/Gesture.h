@@ -9,7 +9,8 @@
 
 namespace plom {
 
-// Possible: pressed, but not recognised yet. Began and Changed: recognised. A gesture returns to Idle in the end.
+// Possible: pressed, but not recognised yet. Began: recognised. Changed: a recognised drag has moved. Taps and flicks
+// go directly from Possible to Ended. After the last release or a cancellation, every gesture returns to Idle.
 enum class GestureState { Idle = 0, Possible = 1, Began = 2, Changed = 3, Ended = 4, Cancelled = 5, Failed = 6 };
 
 class Gesture : public Component {
@@ -40,11 +41,11 @@ class Gesture : public Component {
 
  protected:
   virtual void OnPressed(const PointerEvent& /*pointer*/) {}
-  virtual void OnMoved() {}  // also without movement: in each frame, and before a pointer is added or released
+  virtual void OnMoved() {}  // called in each frame, even without movement, and before a pointer is added or released
   virtual void OnReleased(const PointerEvent& /*pointer*/) {}
   virtual void OnTick() {}       // in each frame, after OnMoved
   virtual void OnCancelled() {}  // PreviousState() returns the state before the cancellation
-  // Passive gestures, such as plain presses, neither cancel other gestures nor are cancelled by them.
+  // Passive gestures, such as a PointerGesture, neither cancel other gestures nor are cancelled by them.
   virtual bool IsPassive() const { return false; }
   // True if this gesture and the other one may succeed together without a call of AllowSimultaneous.
   virtual bool IsSimultaneousByDefault(const Gesture& /*other*/) const { return false; }
@@ -63,7 +64,7 @@ class Gesture : public Component {
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
   std::vector<PointerEvent> _pointers;
-  // Set by AllowSimultaneous(). Only one of the two gestures stores the other.
+  // The gestures that were passed to AllowSimultaneous(). Their own lists do not contain this gesture.
   std::vector<Ref<Gesture>> _simultaneousGestures;
 };
 

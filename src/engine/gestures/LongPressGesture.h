@@ -1,5 +1,5 @@
-// Recognises a single pointer that stays in its place for RequiredSeconds. LongPressed is raised while the pointer is
-// still pressed.
+// Recognises a single pointer that is pressed for RequiredSeconds without moving. LongPressed is raised while the
+// pointer is still pressed.
 #pragma once
 
 #include "Gesture.h"

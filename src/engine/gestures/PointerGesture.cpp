@@ -14,19 +14,20 @@ void PointerGesture::OnPressed(const PointerEvent& pointer) {
 bool PointerGesture::MayBeTap(const ReportedPointer& reportedPointer, const Vector2& position) {
   constexpr double MAX_TAP_SECONDS = 0.2;
   return !reportedPointer.HasMoved && CurrentClock().FrameStartedAt() < reportedPointer.PressedAt + MAX_TAP_SECONDS &&
-         glm::distance(position, reportedPointer.LastEvent.Position) <=
+         glm::distance(position, reportedPointer.LastReportedEvent.Position) <=
              TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
 }
 
 void PointerGesture::OnMoved() {
   for (PointerEvent pointer : std::vector(Pointers())) {
-    const auto reportedPointer = std::ranges::find(
-        _reportedPointers, pointer.PointerId, [](const ReportedPointer& item) { return item.LastEvent.PointerId; });
-    if (reportedPointer == _reportedPointers.end() || reportedPointer->LastEvent.Position == pointer.Position ||
+    const auto reportedPointer =
+        std::ranges::find(_reportedPointers, pointer.PointerId,
+                          [](const ReportedPointer& item) { return item.LastReportedEvent.PointerId; });
+    if (reportedPointer == _reportedPointers.end() || reportedPointer->LastReportedEvent.Position == pointer.Position ||
         MayBeTap(*reportedPointer, pointer.Position))
       continue;
-    pointer.PreviousPosition = reportedPointer->LastEvent.Position;
-    reportedPointer->LastEvent = pointer;
+    pointer.PreviousPosition = reportedPointer->LastReportedEvent.Position;
+    reportedPointer->LastReportedEvent = pointer;
     reportedPointer->HasMoved = true;
     Moved.Invoke(pointer);
   }
@@ -34,14 +35,14 @@ void PointerGesture::OnMoved() {
 
 void PointerGesture::OnReleased(const PointerEvent& pointer) {
   if (std::erase_if(_reportedPointers, [&](const ReportedPointer& reportedPointer) {
-        return reportedPointer.LastEvent.PointerId == pointer.PointerId;
+        return reportedPointer.LastReportedEvent.PointerId == pointer.PointerId;
       }) > 0)
     Released.Invoke(pointer);
 }
 
 void PointerGesture::OnCancelled() {
   for (const ReportedPointer& reportedPointer : std::exchange(_reportedPointers, {}))
-    Released.Invoke(reportedPointer.LastEvent);
+    Released.Invoke(reportedPointer.LastReportedEvent);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Reports plain presses, moves and releases. A PointerGesture neither cancels other gestures nor is cancelled by them.
+// Reports all presses, movements and releases. Neither cancels other gestures nor is cancelled by them.
 #pragma once
 
 #include "Gesture.h"
@@ -8,8 +8,8 @@ namespace plom {
 class PointerGesture : public Gesture {
  public:
   Event<const PointerEvent&> Pressed;
-  // `PreviousPosition` is the position in the last reported event. Small movements that may belong to a tap are not
-  // reported at once. The next Moved event includes them.
+  // `PreviousPosition` is the position in the last reported event. Small movements soon after the press are not
+  // reported at once, because the touch may be a tap. The next Moved event includes them.
   Event<const PointerEvent&> Moved;
   Event<const PointerEvent&> Released;  // also raised if the gesture is cancelled
 
@@ -22,7 +22,7 @@ class PointerGesture : public Gesture {
 
  private:
   struct ReportedPointer {
-    PointerEvent LastEvent;  // as last reported to listeners
+    PointerEvent LastReportedEvent;
     double PressedAt;
     bool HasMoved = false;
   };

@@ -1,5 +1,5 @@
 // Raises Over when the first pointer moves onto an object or its children, and Out when the last pointer has left them.
-// The two events always alternate, even if the object is hidden or destroyed.
+// If the object is hidden or destroyed while a pointer is over it, Out is raised, too.
 #pragma once
 
 #include <memory>
@@ -22,7 +22,7 @@ class PointerTracker : public Component {
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Only the touch handling calls this function. It passes all pointers that are over the object now.
+  // The touch handling calls this function with all pointers that are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
   static bool IsAnyEnabled() { return _enabledTrackerCount > 0; }
 

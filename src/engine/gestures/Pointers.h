@@ -9,7 +9,8 @@
 
 namespace plom {
 
-// The id of the pointer at the centre of the screen. It is never pressed or counted, and does not hit canvases.
+// The id of the pointer at the centre of the screen. This pointer is never pressed, so PressedPointers() does not
+// contain it. It hits only objects in the scene, not canvases.
 inline constexpr int CENTRE_POINTER = -1;
 
 struct PointerHit {
@@ -17,7 +18,7 @@ struct PointerHit {
   Vector3 WorldPoint{0};
   Vector3 WorldNormal{0};
   float DistanceMetres = 0;
-  bool IsCanvas = false;
+  bool IsWidget = false;
 };
 
 // Converts distances on the screen. Gestures measure in millimetres, because phones have pixels of different sizes.
@@ -32,8 +33,8 @@ struct PointerEvent {
   PointerHit Hit;
 };
 
-// Returns all objects at this pixel, the topmost first: canvases by their order, then the colliders on the ray from the
-// main camera through the pixel. Objects on the layer "Ignore Raycast" are never hit.
+// Returns all objects at this pixel, the topmost first: widgets by the order of their canvases, then the colliders on
+// the ray from the main camera through the pixel. Objects on the layer "Ignore Raycast" are never hit.
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases = true);
 
 // Implemented by canvases. HitAll returns the widgets at this pixel, the topmost first.
@@ -44,8 +45,8 @@ class IPointerSurface {
   virtual std::vector<PointerHit> HitAll(const Vector2& pixel) const = 0;
 };
 // Registers a component that implements IPointerSurface. Pointers hit the surface while the component is active and
-// enabled. Of surfaces with equal orders, the nearest is on top, then the one that was registered last. Registering a
-// surface again makes it the last one.
+// enabled. If surfaces have equal orders, the nearest is on top. If their distances are equal, too, the surface that
+// was registered last is on top. Registering a surface again makes it the last one.
 void RegisterPointerSurface(Component& surface);
 
 }  // namespace plom

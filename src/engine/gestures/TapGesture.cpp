@@ -23,12 +23,12 @@ void TapGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
   const bool continuesTapSeries =
       _pressedAt - _lastTapAt <= MaximumSecondsBetweenTaps && IsWithinTolerance(_pressPosition, _lastTapPosition);
-  const int count = _tapCount = continuesTapSeries ? _tapCount + 1 : 1;
+  const int tapCount = _tapCount = continuesTapSeries ? _tapCount + 1 : 1;
   _lastTapPosition = _pressPosition;
   _lastTapAt = CurrentClock().FrameStartedAt();
-  if (count < RequiredTaps) return;
+  if (tapCount < RequiredTaps) return;
   SetState(GestureState::Ended);
-  Tapped.Invoke(pointer, count);
+  Tapped.Invoke(pointer, tapCount);
 }
 
 void TapGesture::CopyTo(Component& copy, const CopyMap& map) const {

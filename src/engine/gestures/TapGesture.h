@@ -1,4 +1,4 @@
-// Recognises a press of any length that stays in its place. Counts taps that follow each other quickly.
+// Recognises a press of any duration without movement. Counts taps that follow each other quickly.
 #pragma once
 
 #include "Gesture.h"
@@ -9,9 +9,10 @@ class TapGesture : public Gesture {
  public:
   int RequiredTaps = 1;
   double MaximumSecondsBetweenTaps = 0.5;                      // from a release to the next press
-  float MoveToleranceMillimetres = TAP_TOLERANCE_MILLIMETRES;  // from press to release, and between taps
+  float MoveToleranceMillimetres = TAP_TOLERANCE_MILLIMETRES;  // during a tap, and from one tap to the next
   Event<const PointerEvent&, int /*count*/> Tapped;
-  // Returns the object that was under the pointer at the press. Another object may be there now if the phone has moved.
+  // Returns the object that was under the pointer at the press. If the phone has moved since the press, another object
+  // may be under the pointer now.
   const Ref<SceneObject>& Target() const { return _pressedObject; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

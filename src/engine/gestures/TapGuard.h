@@ -13,23 +13,23 @@ namespace plom {
 // presses on the button are ignored until the user has had time to see it.
 class TapGuard : public Component {
  public:
-  // If true, a tap on the button also blocks the next presses on it, until the user has had time to see the result. For
-  // buttons that act again with each press.
+  // If true, a tap on the button also blocks the next presses on it, until the user has had time to see the result.
+  // Useful if a second tap on the same button would do something else or repeat the action.
   bool GuardsRepeatedTaps = false;
 
   void OnEnabled() override { ActiveList<TapGuard>::Add(this); }
   void OnDisabled() override { ActiveList<TapGuard>::Remove(this); }
 };
 
-// Blocks taps until isBlockOver returns true. Drags continue. If a gesture calls this function while it handles a
-// release, the released pointer can still tap. Otherwise all pointers are blocked.
+// Blocks taps and flicks until isBlockOver returns true. Drags continue. If a listener calls this function during a
+// release, this release can still count as a tap.
 void BlockTapsUntil(std::function<bool()> isBlockOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingTouches();
 
-// Call this function when a button will disappear by itself within this time. If the user taps the position of the
-// button shortly afterwards, the tap is ignored, and does not press a widget or an object that has appeared there. The
-// position and the radius are in pixels.
+// Call this function before a button disappears or moves by itself, with the maximum time until then in seconds. If the
+// user taps the button's old place too late, the scene and newly shown widgets ignore the tap. The centre and the
+// radius of the button are in pixels.
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds);
 
 }  // namespace plom

@@ -22,7 +22,8 @@ struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 PressPosition{0};
-  // Where each pointer was, by id, at the first moment when both that pointer and this one were pressed.
+  // The positions of all pressed pointers, by id, when this pointer was pressed. If another pointer is pressed later,
+  // the position of its press is added.
   std::map<int, Vector2> PositionsWhenBothPressed;
   bool HasDraggedWithOthers = false;
 };
@@ -31,14 +32,14 @@ constexpr double DOUBLE_TAP_SECONDS = 0.3, USER_REACTION_SECONDS = 0.8;
 
 // The last tap. A second tap at the same position is ignored for a moment if the widget or object there has changed.
 struct Tap {
-  double IgnoreSecondTapUntil = -1e9;  // frame time in seconds, extended by LongestFrameSeconds
-  double LongestFrameSeconds = 0;      // the longest frame since the tap
-  Vector2 Centre{0};                   // of the area in which a second tap may be ignored
+  double IgnoreSecondTapUntil = -1e9;  // in the seconds of FrameStartedAt(); LongestFrameSeconds extends this time
+  double LongestFrameSeconds = 0;      // since the tap
+  Vector2 Position{0};                 // a second tap within RadiusPixels of this pixel may be ignored
   float RadiusPixels = 0;
   bool IgnoresSceneTaps = false;              // if true, a second tap that hits the scene may be ignored, too
   std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
   ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
-  Ref<SceneObject> TopmostWidget;             // the widget that is now on top at the position of the tap
+  Ref<SceneObject> TopmostWidget;  // the widget that is now on top at Position; null if no TapGuard is visible
   double TopmostWidgetSince = -1e9;
 };
 
@@ -50,7 +51,7 @@ struct TouchState {
   ShownWidgets (*ListShownWidgets)() = [] { return ShownWidgets(); };
   std::vector<Ref<PointerTracker>> TrackersWithPointer;
   bool IsCallingGestures = false;
-  std::function<bool()> IsBlockOver;  // empty if no pointer is blocked
+  std::function<bool()> IsBlockOver;  // empty if taps are not blocked
   Event<> FrameFinished;
 };
 
@@ -71,7 +72,7 @@ std::vector<Ref<Gesture>> GesturesReceivingTouchesOf(SceneObject* object) {
 
 // Calls all gestures in order. If a listener throws, logs the exception and continues with the next gesture.
 template <class Call>
-void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
+void CallEachGesture(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
   State().IsCallingGestures = true;
   for (const Ref<Gesture>& gesture : gestures) {
     try {
@@ -83,7 +84,7 @@ void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
   State().IsCallingGestures = false;
 }
 
-bool ArePointersBlocked() {
+bool AreTapsBlocked() {
   auto& isBlockOver = State().IsBlockOver;
   if (isBlockOver && isBlockOver()) isBlockOver = {};
   return static_cast<bool>(isBlockOver);
@@ -94,7 +95,7 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     int Order;
     std::vector<PointerHit> Hits;
   };
-  std::vector<SurfaceHits> hitsBySurface;  // later surfaces first, as they are drawn on top
+  std::vector<SurfaceHits> hitsBySurface;  // the last registered surface first, as it is on top if orders are equal
   for (auto surfaceRef = State().Surfaces.rbegin(); surfaceRef != State().Surfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
@@ -107,7 +108,8 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     return a.Order != b.Order ? a.Order > b.Order : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
   });
   std::vector<PointerHit> hits;
-  for (const SurfaceHits& surface : hitsBySurface) hits.insert(hits.end(), surface.Hits.begin(), surface.Hits.end());
+  for (const SurfaceHits& surfaceHits : hitsBySurface)
+    hits.insert(hits.end(), surfaceHits.Hits.begin(), surfaceHits.Hits.end());
   return hits;
 }
 
@@ -131,9 +133,9 @@ PointerEvent ToEvent(const Touch& touch) {
   return {touch.PointerId, touch.Position, touch.PreviousPosition, TopmostHit(touch.Position, true)};
 }
 
-void Move(PressedPointer& pointer, const Touch& touch) {
+void MovePointer(PressedPointer& pointer, const Touch& touch) {
   pointer.Event = ToEvent(touch);
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Move(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.Move(pointer.Event); });
 }
 
 Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
@@ -141,16 +143,16 @@ Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
   return hits.empty() ? Ref<SceneObject>() : hits.front().Target;
 }
 
-Tap CreateTap(const Vector2& centre, float radius, double ignoreSeconds) {
+Tap CreateTap(const Vector2& position, float radius, double ignoreSeconds) {
   return {.IgnoreSecondTapUntil = CurrentClock().FrameStartedAt() + ignoreSeconds,
-          .Centre = centre,
+          .Position = position,
           .RadiusPixels = radius,
           .WidgetsBeforeTap = State().ListShownWidgets(),
-          .TopmostWidget = FindTopmostWidget(centre)};
+          .TopmostWidget = FindTopmostWidget(position)};
 }
 
-// True if a TapGuard is on an active canvas. Hidden screens can have active widgets, but their canvas is disabled.
-// Without such a TapGuard, UpdateWidgetAtLastTap skips its search, which is slow over a map.
+// True if a TapGuard is on an enabled canvas. Active widgets can be invisible, because hidden screens disable only
+// their canvas.
 bool HasVisibleTapGuard() {
   return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* guard) {
     const auto* surface = dynamic_cast<const Component*>(guard->Object().GetInParents<IPointerSurface>());
@@ -159,23 +161,22 @@ bool HasVisibleTapGuard() {
 }
 
 // Updates the topmost widget at the position of the last tap. This widget may change at any time, even long after the
-// tap.
+// tap. Does not search for the widget if no TapGuard is visible, because the search is slow over a map.
 void UpdateWidgetAtLastTap() {
   Tap& lastTap = State().LastTap;
-  const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Centre) : nullptr;
+  const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Position) : nullptr;
   if (topmostWidget == lastTap.TopmostWidget) return;
   lastTap.TopmostWidget = topmostWidget;
   lastTap.TopmostWidgetSince = CurrentClock().FrameStartedAt();
 }
 
-// True if this guard's button is now the topmost widget at the position of the last tap. If the button has just
-// appeared there, all presses on it are ignored.
+// True if this guard's button is now the topmost widget at the position of the last tap.
 bool IsGuardAtLastTap(const TapGuard& guard) {
   const Ref<SceneObject>& topmostWidget = State().LastTap.TopmostWidget;
   return topmostWidget && topmostWidget->GetInParents<TapGuard>() == &guard;
 }
 
-bool HitsRepetitionGuard(const Tap& tap) {
+bool IsRepetitionGuarded(const Tap& tap) {
   const auto* guard = tap.TopmostWidget ? tap.TopmostWidget->GetInParents<TapGuard>() : nullptr;
   return guard && guard->GuardsRepeatedTaps;
 }
@@ -187,28 +188,29 @@ bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
   return surface && !surface->IsActiveAndEnabled();
 }
 
-// True if the touch must be ignored: it hits a widget or an object that has just appeared at the position of the last
-// tap, and the user has probably not seen the change yet. Without a TapGuard, the longest frame since that tap does not
-// count as time to see the change, because the display may freeze while a screen opens.
+// True if the touch must be ignored, because it hits a widget or an object that has just appeared at the position of
+// the last tap, and the user has probably not seen the change yet. Without a TapGuard, each ignored touch extends the
+// time in which touches are ignored. The longest frame extends this time, too, because the display may freeze while a
+// screen opens.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& lastTap = State().LastTap;
   const double now = CurrentClock().FrameStartedAt();
   const Ref<SceneObject>& touchedObject = touch.Hit.Target;
-  const bool isNewAtLastTap =
-      glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
+  const bool isNewAtTapPosition =
+      glm::distance(touch.Position, lastTap.Position) <= lastTap.RadiusPixels &&
       ((lastTap.TappedGesture && HasWidgetDisappeared(*lastTap.TappedGesture)) ||
-       ((touch.Hit.IsCanvas || lastTap.IgnoresSceneTaps) &&
+       ((touch.Hit.IsWidget || lastTap.IgnoresSceneTaps) &&
         std::ranges::find(lastTap.WidgetsBeforeTap, touchedObject) == lastTap.WidgetsBeforeTap.end()));
   if (const auto* guard = touchedObject ? touchedObject->GetInParents<TapGuard>() : nullptr)
-    return (isNewAtLastTap || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
-  if (!isNewAtLastTap || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
+    return (isNewAtTapPosition || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
+  if (!isNewAtTapPosition || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
   lastTap.IgnoreSecondTapUntil = now + DOUBLE_TAP_SECONDS;
   lastTap.LongestFrameSeconds = 0;
   return true;
 }
 
-// True if this pointer drags an object together with other pointers, and at least one of them has moved since both it
-// and this pointer were pressed. Movements within the tap tolerance do not count.
+// True if this pointer drags an object together with other pointers, and at least one of these pointers has moved
+// farther than the tap tolerance while this pointer was pressed.
 bool IsDraggingWithOthers(const PressedPointer& pointer) {
   const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
@@ -235,35 +237,37 @@ bool TookPartInDrag(const PressedPointer& pointer) {
 }
 
 // Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
-void End(const Touch& touch) {
+void EndTouch(const Touch& touch) {
   auto& pointers = State().Pointers;
-  const auto endedPointer = std::find_if(pointers.begin(), pointers.end(),
-                                         [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
+  const auto endedPointer = std::find_if(pointers.begin(), pointers.end(), [&](const PressedPointer& candidate) {
+    return candidate.Event.PointerId == touch.PointerId;
+  });
   if (endedPointer == pointers.end()) return;
-  Move(*endedPointer, touch);
+  MovePointer(*endedPointer, touch);
   UpdateDragsWithOthers();
   const PressedPointer pointer = *endedPointer;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
-  const bool isTapBlocked = ArePointersBlocked() || pointer.HasDraggedWithOthers;
+  const bool isTapBlocked = AreTapsBlocked() || pointer.HasDraggedWithOthers;
   std::optional<Tap> tap;
   const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   if (!isCancelled && glm::distance(touch.Position, pointer.PressPosition) <= tolerancePixels)
     tap = CreateTap(pointer.PressPosition, tolerancePixels, DOUBLE_TAP_SECONDS);
-  if (tap && pointer.Event.Hit.IsCanvas && !pointer.Gestures.empty()) tap->TappedGesture = pointer.Gestures.front();
+  if (tap && pointer.Event.Hit.IsWidget && !pointer.Gestures.empty()) tap->TappedGesture = pointer.Gestures.front();
   for (const bool receivesReleaseFirst : {true, false})
-    CallEach(pointer.Gestures, [&](Gesture& gesture) {
+    CallEachGesture(pointer.Gestures, [&](Gesture& gesture) {
       if (gesture.ReceivesReleaseFirst() != receivesReleaseFirst) return;
       gesture.Release(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
-  if (tap && HitsRepetitionGuard(*tap))
-    tap->TopmostWidget = nullptr;  // makes the button count as new, so that it ignores quick taps
+  if (tap && IsRepetitionGuarded(*tap))
+    tap->TopmostWidget = nullptr;  // the next update finds a new widget here, so its TapGuard ignores quick taps
   if (tap && !TookPartInDrag(pointer)) State().LastTap = std::move(*tap);
-  std::erase_if(State().Pointers, [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
+  std::erase_if(State().Pointers,
+                [&](const PressedPointer& candidate) { return candidate.Event.PointerId == touch.PointerId; });
 }
 
-void Begin(const Touch& touch) {
+void BeginTouch(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
-  End({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
+  EndTouch({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
   PressedPointer pointer{.Event = ToEvent(touch), .PressPosition = touch.Position};
   UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
@@ -274,8 +278,8 @@ void Begin(const Touch& touch) {
     other.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   }
   State().Pointers.push_back(pointer);
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
 }
 
 // Updates only the trackers that have a pointer over them or had one in the last frame, as there are thousands of
@@ -283,8 +287,8 @@ void Begin(const Touch& touch) {
 void UpdateTrackers() {
   if (!PointerTracker::IsAnyEnabled()) return;
   std::vector<PointerEvent> pointers = PressedPointers();
-  const Vector2 centre = ScreenSize() / 2.0f;
-  pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
+  const Vector2 screenCentre = ScreenSize() / 2.0f;
+  pointers.push_back({CENTRE_POINTER, screenCentre, screenCentre, TopmostHit(screenCentre, false)});
   std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().TrackersWithPointer, {});
   for (const PointerEvent& pointer : pointers)
     for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
@@ -293,12 +297,12 @@ void UpdateTrackers() {
           affectedTrackers.emplace_back(tracker);
   for (const auto& tracker : affectedTrackers) {
     if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden its object
-    std::vector<PointerEvent> pointersOver;
+    std::vector<PointerEvent> pointersOverObject;
     for (const PointerEvent& pointer : pointers)
       if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
-        pointersOver.push_back(pointer);
+        pointersOverObject.push_back(pointer);
     try {
-      tracker->Update(pointersOver);
+      tracker->Update(pointersOverObject);
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -331,19 +335,19 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 
 void HandleTouches() {
   const double now = CurrentClock().FrameStartedAt();
-  double& longestFrame = State().LastTap.LongestFrameSeconds;
-  longestFrame = std::max(longestFrame, now - std::exchange(State().LastFrameAt, now));
+  double& longestFrameSeconds = State().LastTap.LongestFrameSeconds;
+  longestFrameSeconds = std::max(longestFrameSeconds, now - std::exchange(State().LastFrameAt, now));
   UpdateWidgetAtLastTap();
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
-      Begin(touch);
+      BeginTouch(touch);
     else if (touch.Phase == TouchPhase::Ended || touch.Phase == TouchPhase::Cancelled)
-      End(touch);
+      EndTouch(touch);
     else
       for (PressedPointer& pointer : State().Pointers)
-        if (pointer.Event.PointerId == touch.PointerId) Move(pointer, touch);
+        if (pointer.Event.PointerId == touch.PointerId) MovePointer(pointer, touch);
   }
-  CallEach(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
+  CallEachGesture(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
   UpdateDragsWithOthers();
   UpdateTrackers();
   State().FrameFinished.Invoke();

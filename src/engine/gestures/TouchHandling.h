@@ -12,8 +12,7 @@ namespace plom {
 // The engine calls this function once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
 void HandleTouches();
 
-// Forgets the last tap. Tests call this function when they replace the phone, as taps soon after the last tap may be
-// ignored.
+// Deletes the last tap, as taps soon after it may be ignored. Tests call this function when they replace the phone.
 void ResetLastTap();
 
 // Raised once at the end of each frame's touch handling.

@@ -27,7 +27,7 @@ void TransformGesture::ComputeDeltas() {
     previousSpread += glm::length(a);
     currentSpread += glm::length(b);
   }
-  const bool canScale = previousSpread > 1 && currentSpread > 1;  // not if all pointers are at one point
+  const bool canScale = previousSpread > 1 && currentSpread > 1;  // false if all pointers are at one point
   DeltaPixels = AllowedKinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
   DeltaRotationDegrees = AllowedKinds & TRANSFORM_ROTATION ? rotationRadians * 180 / std::numbers::pi_v<float> : 0;
   DeltaScale = AllowedKinds & TRANSFORM_SCALING && canScale ? currentSpread / previousSpread : 1;
@@ -68,8 +68,8 @@ void TransformGesture::OnReleased(const PointerEvent&) {
   TransformCompleted.Invoke();
 }
 
-// Raises TransformCompleted if the state was Changed. If a listener of TransformStarted cancels the gesture, OnMoved
-// raises the event.
+// Raises TransformCompleted if the gesture was in the state Changed. If a listener of TransformStarted cancels the
+// gesture, its state was still Began, and OnMoved raises TransformCompleted.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }

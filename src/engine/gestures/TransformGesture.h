@@ -1,4 +1,4 @@
-// Recognises pointers that drag, rotate and scale an object. The first Transformed event contains the complete movement
+// Recognises pointers that drag, rotate or scale an object. The first Transformed event contains the complete movement
 // since the last press or release, so that the dragged object stays under the pointers. During Transformed events,
 // State() is Changed.
 #pragma once
@@ -16,13 +16,13 @@ class TransformGesture : public Gesture {
   int MaximumPointers = 0;              // 0 if unlimited
   float MinimumMoveMillimetres = 1.6f;  // the gesture begins after this distance, 3° of rotation or 3 % of scaling
 
-  // The change since the last event.
+  // The change since the last Transformed event, press or release.
   Vector2 DeltaPixels{0};
   float DeltaRotationDegrees = 0;  // counter-clockwise
   float DeltaScale = 1;
   Vector2 CentrePixels{0};  // of all pointers
   Vector2 PreviousCentrePixels{0};
-  int ActiveKinds = 0;  // the kinds of transform in this change
+  int ActiveKinds = 0;  // the TransformKind flags of this change
   Event<> TransformStarted;
   Event<> Transformed;
   Event<> TransformCompleted;  // also raised if the gesture is cancelled
@@ -42,7 +42,7 @@ class TransformGesture : public Gesture {
   void ComputeDeltas();
   bool HasMovedFarEnough() const;
 
-  std::vector<Vector2> _previousPositions;  // of each pointer, at the last event, press or release
+  std::vector<Vector2> _previousPositions;  // of all pointers, at the last event, press or release
 };
 
 }  // namespace plom

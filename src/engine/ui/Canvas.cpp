@@ -9,7 +9,8 @@
 namespace plom {
 namespace {
 
-constexpr int CAMERA_CANVAS_ORDER = -1000000;  // behind every overlay
+// Added to the orders of camera canvases, so that these canvases are behind every overlay.
+constexpr int CAMERA_CANVAS_ORDER = -1000000;
 
 bool AcceptsPointers(const SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return false;
@@ -42,7 +43,7 @@ ShownWidgets ListShownWidgets() {
 }
 
 // Collects the widgets at a point, in the order in which they are painted. toLocal transforms the point to an object's
-// local space. Skips widgets outside their mask or inside a CanvasGroup that lets pointers pass.
+// local space. Skips masked widgets if the point is outside the mask, and groups that do not block pointers.
 void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>(const SceneObject&)>& toLocal,
                  std::vector<PointerHit>& hits) {
   if (!AcceptsPointers(object)) return;
@@ -70,9 +71,9 @@ void Canvas::OnEnabled() {
 
 void Canvas::OnDisabled() { ActiveList<Canvas>::Remove(this); }
 
-void Canvas::SetScaler(const Vector2& referenceSize, float matchHeight) {
+void Canvas::SetScaler(const Vector2& referenceSize, float heightWeight) {
   _referenceSize = referenceSize;
-  _matchHeight = matchHeight;
+  _heightWeight = heightWeight;
   Object().MarkSubtreeChanged();
 }
 
@@ -90,7 +91,7 @@ float Canvas::ScaleFactor() const {
   if (const Canvas* parent = ParentCanvas()) return parent->ScaleFactor();
   if (!FillsScreen() || _referenceSize.x <= 0 || _referenceSize.y <= 0) return 1;
   const Vector2 logRatios = glm::log2(ScreenSize() / _referenceSize);
-  return std::exp2(glm::mix(logRatios.x, logRatios.y, _matchHeight));
+  return std::exp2(glm::mix(logRatios.x, logRatios.y, _heightWeight));
 }
 
 const Camera* Canvas::CurrentCamera() const { return RenderCamera ? RenderCamera.Get() : Camera::Main(); }
@@ -122,7 +123,7 @@ int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + C
 int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER; }
 
 std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
-  if (ParentCanvas()) return {};  // the outer canvas returns the widgets of this one
+  if (ParentCanvas()) return {};  // the outer canvas also returns the widgets of this canvas
   PlaceObject();
   std::vector<PointerHit> hits;
   if (FillsScreen()) {
@@ -180,12 +181,12 @@ void Canvas::CopyTo(Component& copy, const CopyMap& map) const {
   canvas.RenderCamera = RenderCamera;
   canvas.FacesCamera = FacesCamera;
   canvas._referenceSize = _referenceSize;
-  canvas._matchHeight = _matchHeight;
+  canvas._heightWeight = _heightWeight;
 }
 
 Canvas* CanvasOf(const SceneObject& object) { return object.GetInParents<Canvas>(); }
 
-// World canvases are painted from far to near. Many small ones share batches if they look the same, because a draw call
+// World canvases are painted from far to near. Canvases with the same textures can share batches, because a draw call
 // for each canvas would be slow.
 std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
   std::vector<std::shared_ptr<const CanvasDrawing>> drawings;

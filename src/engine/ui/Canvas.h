@@ -14,7 +14,7 @@
 namespace plom {
 
 enum class CanvasKind {
-  Overlay,  // in front of everything; the unit is a pixel, the origin is at the bottom left
+  Overlay,  // in front of everything; positions are in pixels from the bottom left of the screen
   Camera,   // like Overlay, but behind all overlays
   World     // an object in the scene, in metres; the depth test applies, and touches hit it along a ray from the camera
 };
@@ -22,16 +22,16 @@ enum class CanvasKind {
 class Canvas : public Component, public IPointerSurface {
  public:
   CanvasKind Kind = CanvasKind::Overlay;
-  int Order = 0;             // higher orders are in front; of equal orders, the nearest canvas, then the last shown one
+  int Order = 0;             // higher orders are in front; if equal, the nearest canvas, or else the last one shown
   Ref<Camera> RenderCamera;  // only for world canvases; null for the main camera
   bool FacesCamera = false;  // if true, a world canvas always turns to the camera
 
   Canvas* ParentCanvas() const;  // the canvas that contains this one, or null
 
-  // Scales the canvas so that the screen has the reference width (if matchHeight is 0) or the reference height (if
-  // matchHeight is 1), in canvas units. Values between 0 and 1 give a mixture. World canvases and inner canvases ignore
-  // this.
-  void SetScaler(const Vector2& referenceSize, float matchHeight);
+  // Scales the canvas so that the screen has the reference width (if heightWeight is 0) or the reference height (if
+  // heightWeight is 1), in canvas units. Values between 0 and 1 give a mixture. World canvases and inner canvases
+  // ignore these values.
+  void SetScaler(const Vector2& referenceSize, float heightWeight);
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !ParentCanvas(); }
   bool IsScreenSpace() const;  // false for world canvases and all canvases in them
@@ -42,8 +42,8 @@ class Canvas : public Component, public IPointerSurface {
   int PointerOrder() const override;
   std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
 
-  void PlaceObject() const;  // fits the object to the screen, or turns it to the camera
-  // Returns the drawing of this canvas. Paints again only if something has changed since the last call.
+  void PlaceObject() const;  // fits the canvas to the screen, or turns it to the camera if FacesCamera is true
+  // Returns the drawing of this canvas. Paints the canvas again only if it has changed since the last call.
   const std::shared_ptr<const CanvasDrawing>& Draw();
 
   void OnCreated() override;
@@ -57,7 +57,7 @@ class Canvas : public Component, public IPointerSurface {
   int DrawingOrder() const;
 
   Vector2 _referenceSize{0};
-  float _matchHeight = 0;
+  float _heightWeight = 0;
   std::shared_ptr<const CanvasDrawing> _drawing;
   std::uint32_t _drawnSubtreeVersion = 0;
   std::uint64_t _drawnPlacementVersion = 0;

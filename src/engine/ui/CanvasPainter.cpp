@@ -47,20 +47,20 @@ void AlignThinLines(std::vector<CanvasVertex>& vertices) {
 
 }  // namespace
 
-void CoveredArea::Add(const Rectangle& piece) {
+void CoveredArea::Add(const Rectangle& pieceArea) {
   if (_pieceAreas.size() % PIECES_PER_GROUP == 0)
-    _groupAreas.push_back(piece);
+    _groupAreas.push_back(pieceArea);
   else
-    _groupAreas.back() = Union(_groupAreas.back(), piece);
-  _pieceAreas.push_back(piece);
+    _groupAreas.back() = Union(_groupAreas.back(), pieceArea);
+  _pieceAreas.push_back(pieceArea);
 }
 
-bool CoveredArea::Overlaps(const Rectangle& piece) const {
+bool CoveredArea::Overlaps(const Rectangle& pieceArea) const {
   for (std::size_t group = 0; group < _groupAreas.size(); ++group) {
-    if (!_groupAreas[group].Overlaps(piece)) continue;
+    if (!_groupAreas[group].Overlaps(pieceArea)) continue;
     const std::size_t groupEnd = std::min((group + 1) * PIECES_PER_GROUP, _pieceAreas.size());
     for (std::size_t i = group * PIECES_PER_GROUP; i < groupEnd; ++i)
-      if (_pieceAreas[i].Overlaps(piece)) return true;
+      if (_pieceAreas[i].Overlaps(pieceArea)) return true;
   }
   return false;
 }
@@ -69,13 +69,13 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return;
   if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
   if (const auto* rect = object.Get<RectTransform>()) rect->PlaceObject();
-  const float outerAlpha = _alpha;
+  const float outerAlpha = _groupAlpha;
   const auto outerClip = _clipPixels;
-  if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _alpha *= group->Alpha();
+  if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _groupAlpha *= group->Alpha();
   const auto* graphic = object.Get<Graphic>();
   const auto* mask = object.Get<Mask>();
   const bool isMasking = mask && mask->IsEnabled();
-  const bool isObjectVisible = _alpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
+  const bool isObjectVisible = _groupAlpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
   if (isObjectVisible) {
     if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage) && MayBeVisible(*graphic))
       PaintGraphic(*graphic);
@@ -95,7 +95,7 @@ void CanvasPainter::Paint(SceneObject& object) {
       PaintMask(object, maskShape, CanvasShader::Unmask);
     }
   }
-  _alpha = outerAlpha;
+  _groupAlpha = outerAlpha;
   _clipPixels = outerClip;
 }
 
@@ -104,12 +104,13 @@ Rectangle PaintedBoundsOf(const Graphic& graphic) {
   const Matrix4& localToWorld = graphic.Object().LocalToWorld();
   const Vector2 centre = Vector2(localToWorld * Vector4(area.Centre(), 0, 1));
   const Vector2 halfSize = area.Size() / 2.0f;
-  const Vector2 halfExtent = glm::abs(Vector2(localToWorld[0])) * halfSize.x +
-                             glm::abs(Vector2(localToWorld[1])) * halfSize.y + THIN_LINE_PIXELS;
-  return {centre - halfExtent, centre + halfExtent};
+  const Vector2 halfSizePixels = glm::abs(Vector2(localToWorld[0])) * halfSize.x +
+                                 glm::abs(Vector2(localToWorld[1])) * halfSize.y + THIN_LINE_PIXELS;
+  return {centre - halfSizePixels, centre + halfSizePixels};
 }
 
-// False if the graphic is outside the clip rectangle or the screen. Always true on world canvases.
+// False if the graphic is outside the clip rectangle or, without a clip rectangle, outside the screen. Always true on
+// world canvases.
 bool CanvasPainter::MayBeVisible(const Graphic& graphic) const {
   if (!_isOverlay) return true;
   const Rectangle visibleArea =
@@ -128,7 +129,7 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
     for (CanvasVertex& vertex : piece.Vertices) {
       vertex.Position = Vector3(localToWorld * Vector4(vertex.Position, 1));
       vertex.Tint = {vertex.Tint.R * tint.R, vertex.Tint.G * tint.G, vertex.Tint.B * tint.B,
-                     vertex.Tint.A * tint.A * _alpha};
+                     vertex.Tint.A * tint.A * _groupAlpha};
     }
     if (_isOverlay && piece.Kind == CanvasShader::Image) AlignThinLines(piece.Vertices);
     piece.CustomMaterial = graphic.CustomMaterial();
@@ -160,8 +161,8 @@ void CanvasPainter::Add(const std::vector<CanvasBatch>& batches, const Rectangle
   for (const CanvasBatch& batch : batches) Add(batch, area);
 }
 
-// Adds the piece to an earlier batch with the same texture and settings. Starts a new batch if there is none, or if a
-// mask or an overlapping batch comes after it.
+// Adds the piece to an earlier batch with the same texture and settings. Starts a new batch if there is no such batch,
+// or if a mask or an overlapping batch was added after it. Masks always start a new batch.
 void CanvasPainter::Add(CanvasBatch piece, const Rectangle& area) {
   const std::size_t firstSearchedBatch =
       _batches.size() > MAX_BATCHES_SEARCHED ? _batches.size() - MAX_BATCHES_SEARCHED : 0;

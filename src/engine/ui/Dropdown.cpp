@@ -34,9 +34,9 @@ void Dropdown::Open() {
 
   _screenSizeWhenOpened = ScreenSize();
   _optionList = SceneObject::Create("DropdownList");
-  auto& canvas = _optionList->Add<Canvas>();
-  canvas.Order = LIST_CANVAS_ORDER;
-  auto& screenCover = AddImage(*_optionList, "Blocker", TRANSPARENT);
+  auto& listCanvas = _optionList->Add<Canvas>();
+  listCanvas.Order = LIST_CANVAS_ORDER;
+  auto& screenCover = AddImage(*_optionList, "Blocker", TRANSPARENT);  // receives taps outside the list
   RectOf(screenCover.Object()).FillParent();
   screenCover.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
 
@@ -47,14 +47,14 @@ void Dropdown::Open() {
   const float spaceBelow = fieldArea.Minimum.y - listGap, spaceAbove = ScreenSize().y - fieldArea.Maximum.y - listGap;
   const bool opensUpwards = spaceBelow < fullListHeight && spaceAbove > spaceBelow;
   const float listHeight = std::min(fullListHeight, std::max(opensUpwards ? spaceAbove : spaceBelow, rowHeight));
-  const Vector2 listCorner = glm::round(Vector2(
+  const Vector2 listLowerLeft = glm::round(Vector2(
       fieldArea.Minimum.x, opensUpwards ? fieldArea.Maximum.y + listGap : fieldArea.Minimum.y - listHeight - listGap));
   const Vector2 listSize = glm::round(Vector2(fieldArea.Size().x, listHeight));
   const float borderWidth = std::max(1.0f, std::round(pixelsPerUnit));
   auto& listBorder = AddImage(*_optionList, "Edge", BORDER_COLOUR);
-  RectOf(listBorder.Object()).PlaceAtAnchor({0, 0}, listSize + 2 * borderWidth, listCorner - borderWidth);
+  RectOf(listBorder.Object()).PlaceAtAnchor({0, 0}, listSize + 2 * borderWidth, listLowerLeft - borderWidth);
   auto& scroll = AddScrollView(*_optionList, "Options");
-  RectOf(scroll.Object()).PlaceAtAnchor({0, 0}, listSize, listCorner);
+  RectOf(scroll.Object()).PlaceAtAnchor({0, 0}, listSize, listLowerLeft);
   const float captionMargin =
       Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : listGap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {

@@ -11,8 +11,8 @@ namespace plom {
 class Dropdown : public Selectable {
  public:
   Event<int> ValueChanged;
-  Ref<TextGraphic> Caption;
-  float RowHeight = 44;  // canvas units
+  Ref<TextGraphic> Caption;  // shows the chosen text
+  float RowHeight = 44;      // canvas units
 
   const std::vector<std::string>& Options() const { return _options; }
   void SetOptions(std::vector<std::string> options);

@@ -14,18 +14,18 @@ void AddQuad(CanvasBatch& piece, const Rectangle& area, const Rectangle& uv, Col
   for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) piece.Indices.push_back(firstVertex + index);
 }
 
-Rectangle FitInto(const Rectangle& area, const Vector2& imageSize) {
+Rectangle FitImageInto(const Rectangle& area, const Vector2& imageSize) {
   const Vector2 fittedSize = imageSize * std::min(area.Size().x / imageSize.x, area.Size().y / imageSize.y);
   return {area.Centre() - fittedSize / 2.0f, area.Centre() + fittedSize / 2.0f};
 }
 
-// Returns the signed distance from a local height to the nearest border between two pixels, in local units. Letters are
-// sharp if their baseline is on such a border. Returns 0 if the object is rotated.
-float DistanceToPixelBorder(const SceneObject& object, float localHeight) {
+// Returns how far a baseline at this local y must move up to lie exactly between two rows of pixels, where its letters
+// are sharp. In local units, negative for downwards, 0 if the object is rotated.
+float OffsetToPixelBorder(const SceneObject& object, float localY) {
   const Matrix4& localToWorld = object.LocalToWorld();
   if (localToWorld[0][1] != 0 || localToWorld[1][1] <= 0) return 0;
-  const float pixelHeight = localToWorld[1][1] * localHeight + localToWorld[3][1];
-  return (std::round(pixelHeight) - pixelHeight) / localToWorld[1][1];
+  const float pixelY = localToWorld[1][1] * localY + localToWorld[3][1];
+  return (std::round(pixelY) - pixelY) / localToWorld[1][1];
 }
 
 // Returns the part of the object's plane that is on the screen, in local units. If the object is rotated, returns an
@@ -122,7 +122,7 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& full
   CanvasBatch piece;
   piece.Texture = _sprite.Image;
   const bool isFitted = _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
-  Rectangle area = isFitted ? FitInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
+  Rectangle area = isFitted ? FitImageInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
   Rectangle uv = _uvRectangle;
   switch (_fillMethod) {
     case FillMethod::Radial: PaintRadial(piece, area); break;
@@ -165,7 +165,7 @@ void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const 
 // Paints a sector of the image, as triangles round its centre. The sector starts at the top.
 void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const {
   constexpr int STEPS_PER_TURN = 64;
-  const int steps = static_cast<int>(std::ceil(STEPS_PER_TURN * _fillAmount));
+  const int stepCount = static_cast<int>(std::ceil(STEPS_PER_TURN * _fillAmount));
   const auto vertexAt = [&](float turnRatio) {
     const float angle = 2 * std::numbers::pi_v<float> * turnRatio * (_isFillClockwise ? 1.0f : -1.0f);
     Vector2 direction(std::sin(angle), std::cos(angle));
@@ -175,7 +175,7 @@ void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const 
                         glm::mix(_uvRectangle.Minimum, _uvRectangle.Maximum, positionInSquare), WHITE};
   };
   piece.Vertices.push_back({Vector3(area.Centre(), 0), _uvRectangle.Centre(), WHITE});
-  for (int i = 0; i <= steps; ++i) {
+  for (int i = 0; i <= stepCount; ++i) {
     piece.Vertices.push_back(vertexAt(std::min(static_cast<float>(i) / STEPS_PER_TURN, _fillAmount)));
     const auto lastVertex = static_cast<std::uint32_t>(piece.Vertices.size()) - 1;
     if (i > 0) piece.Indices.insert(piece.Indices.end(), {0, lastVertex - 1, lastVertex});
@@ -222,7 +222,7 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   const Rectangle visibleArea = VisibleLocalArea(Object());
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
     const Vector2 glyphOrigin =
-        area.Minimum + Vector2(0, isScreenSpace ? DistanceToPixelBorder(Object(), area.Minimum.y + glyph.Baseline) : 0);
+        area.Minimum + Vector2(0, isScreenSpace ? OffsetToPixelBorder(Object(), area.Minimum.y + glyph.Baseline) : 0);
     const Rectangle glyphArea{glyphOrigin + glyph.Minimum, glyphOrigin + glyph.Maximum};
     if (!isScreenSpace || visibleArea.Overlaps(glyphArea))  // skips letters outside the screen: texts may be long
       AddQuad(piece, glyphArea, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
@@ -237,12 +237,13 @@ Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
 
 Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
-  const float width = _format.Wrap && rect ? rect->Size().x : 0;
-  if (_preferredSize.x >= 0 && width == _widthForPreferredSize) return _preferredSize;
+  const float wrapWidth = _format.Wrap && rect ? rect->Size().x : 0;
+  if (_preferredSize.x >= 0 && wrapWidth == _widthForPreferredSize) return _preferredSize;
   const Vector2 sizeInOneLine = MeasureText(_text, _format, 0);
-  _preferredSize = {sizeInOneLine.x,
-                    width > 0 && width < sizeInOneLine.x ? MeasureText(_text, _format, width).y : sizeInOneLine.y};
-  _widthForPreferredSize = width;
+  _preferredSize = {sizeInOneLine.x, wrapWidth > 0 && wrapWidth < sizeInOneLine.x
+                                         ? MeasureText(_text, _format, wrapWidth).y
+                                         : sizeInOneLine.y};
+  _widthForPreferredSize = wrapWidth;
   return _preferredSize;
 }
 

@@ -14,7 +14,7 @@ namespace plom {
 
 class Graphic : public Component {
  public:
-  bool IsHittable = true;  // if false, touches pass through it
+  bool IsHittable = true;  // if false, touches pass through the graphic
 
   Colour Tint() const { return _tint; }
   void SetTint(Colour tint);
@@ -25,7 +25,7 @@ class Graphic : public Component {
   const MaterialPtr& CustomMaterial() const { return _customMaterial; }
   void SetCustomMaterial(MaterialPtr material);
 
-  // Makes the canvas paint again. All setters call it.
+  // Makes the canvas paint again. All setters call this function.
   void Invalidate() { Object().MarkSubtreeChanged(); }
   // Adds triangles in canvas units, relative to the pivot. The area is the graphic's rectangle.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
@@ -109,7 +109,8 @@ class TextGraphic : public Graphic {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }
   void SetFormat(TextFormat format);
-  // Returns the layout in a rectangle of this size. It is cached until the text, the format or the size changes.
+  // Returns the layout of the text in a rectangle of this size. The layout is cached until the text, the format or the
+  // size changes.
   const TextLayout& Layout(const Vector2& size) const;
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
@@ -126,8 +127,8 @@ class TextGraphic : public Graphic {
   mutable float _widthForPreferredSize = 0;
 };
 
-// Draws any triangles, in canvas units relative to the pivot. If HitTest is set, it decides whether a touch hits the
-// graphic. Otherwise, the whole rectangle can be hit.
+// Draws the triangles of SetTriangles, in canvas units relative to the pivot. If HitTest is set, this function decides
+// whether a touch hits the graphic. Otherwise, touches hit the whole rectangle.
 class MeshGraphic : public Graphic {
  public:
   std::function<bool(const Vector2& localPoint)> HitTest;

@@ -12,7 +12,7 @@ constexpr double BLINK_SECONDS = 0.5;
 constexpr float SELECTION_ALPHA = 0.35f;
 constexpr char32_t PASSWORD_CHARACTER = U'•';
 
-Ref<InputField> focusedField;  // receives the keys
+Ref<InputField> focusedField;  // receives typed keys
 
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
@@ -35,7 +35,7 @@ void InputField::SetText(std::string text) {
 void InputField::SetTextSilently(std::string text) {
   _text = std::move(text);
   _caretIndex = ToCodePoints(_text).size();
-  UpdateDisplay();
+  ShowTextAndCaret();
 }
 
 void InputField::Focus() {
@@ -46,20 +46,20 @@ void InputField::Focus() {
   _isAllSelected = SelectsAllOnFocus;
   _blinkStartedAt = CurrentClock().FrameStartedAt();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
-  UpdateDisplay();
+  ShowTextAndCaret();
   Focused.Invoke();
 }
 
 void InputField::Unfocus() {
   if (!std::exchange(_isFocused, false)) return;
   if (CurrentPhone().Screen) CurrentPhone().Screen->HideKeyboard();
-  UpdateDisplay();
+  ShowTextAndCaret();
   EditEnded.Invoke(_text);
 }
 
 void InputField::OnEnabled() {
   Selectable::OnEnabled();
-  UpdateDisplay();
+  ShowTextAndCaret();
 }
 
 void InputField::OnDisabled() {
@@ -69,10 +69,10 @@ void InputField::OnDisabled() {
 
 // Returns the index of the caret position that is nearest to the pointer.
 std::size_t InputField::CaretIndexAt(const PointerEvent& pointer) const {
-  const auto& rect = RectOf(TextArea->Object());
+  const auto& textRect = RectOf(TextArea->Object());
   const Vector2 pointInText =
-      Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
-  const auto& carets = TextArea->Layout(rect.Size()).Carets;
+      Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - textRect.LocalRectangle().Minimum;
+  const auto& carets = TextArea->Layout(textRect.Size()).Carets;
   const auto distanceTo = [&](const Vector2& caret) {
     return std::abs(caret.x - pointInText.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - pointInText.y);
   };
@@ -90,7 +90,7 @@ void InputField::OnReleased(const PointerEvent& pointer) {
   if (!TextArea || (SelectsAllOnFocus && !wasFocused)) return;
   _isAllSelected = false;
   _caretIndex = std::min(caretIndex, ToCodePoints(_text).size());
-  UpdateDisplay();
+  ShowTextAndCaret();
 }
 
 void InputField::OnEveryFrame() {
@@ -116,7 +116,7 @@ void InputField::HandleKey(const KeyInput& key) {
   _caretIndex = std::min(_caretIndex, letters.size());
   _blinkStartedAt = CurrentClock().FrameStartedAt();
   const auto iteratorAt = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
-  const auto insert = [&](char32_t letter) {
+  const auto insertLetter = [&](char32_t letter) {
     const bool isTextFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
     if (!isTextFull && CanInsert(letter, letters)) letters.insert(iteratorAt(_caretIndex++), letter);
   };
@@ -139,17 +139,17 @@ void InputField::HandleKey(const KeyInput& key) {
     case Key::End: _caretIndex = letters.size(); break;
     case Key::Enter:
       if (!IsMultiLine) return Unfocus();
-      insert(U'\n');
+      insertLetter(U'\n');
       break;
     case Key::Escape:
     case Key::Back: return Unfocus();
     case Key::None:
-      for (const char32_t letter : ToCodePoints(key.Text)) insert(letter);
+      for (const char32_t letter : ToCodePoints(key.Text)) insertLetter(letter);
   }
   const std::string newText = FromCodePoints(letters);
   const bool hasTextChanged = newText != _text;
   _text = newText;
-  UpdateDisplay();
+  ShowTextAndCaret();
   if (hasTextChanged) ValueChanged.Invoke(_text);
 }
 
@@ -164,12 +164,12 @@ bool InputField::CanInsert(char32_t letter, const std::u32string& currentText) c
   }
 }
 
-void InputField::UpdateDisplay() {
+void InputField::ShowTextAndCaret() {
   if (TextArea) {
     const bool isPassword = Accepts == Kind::Password;
     std::string shownText =
         isPassword ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), PASSWORD_CHARACTER)) : _text;
-    // Texts from records may contain line ends, even if the field has only one line.
+    // If the field has only one line, shows line ends as spaces. Texts from records may contain line ends.
     const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };
     if (!IsMultiLine) std::ranges::replace_if(shownText, isLineEnd, ' ');
     TextArea->SetText(std::move(shownText));
@@ -188,17 +188,17 @@ void InputField::PlaceCaret() {
   const auto& carets = TextArea->Layout(_areaSizeWhenCaretPlaced).Carets;
   const Vector2 caretPosition = carets[std::min(_caretIndex, carets.size() - 1)];
   ScrollToCaret(caretPosition, carets.back());
-  const float textSize = TextArea->Format().Size;
+  const float fontSize = TextArea->Format().Size;
   // If all text is selected, the caret becomes as wide as the text, to show the selection.
   const float selectionWidth = _isAllSelected ? carets.back().x - carets.front().x : 0;
-  const Vector2 positionFromTop = (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caretPosition) -
-                                  Vector2(0, _areaSizeWhenCaretPlaced.y);
+  const Vector2 positionFromUpperLeft = (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caretPosition) -
+                                        Vector2(0, _areaSizeWhenCaretPlaced.y);
   Caret->SetTint(Caret->Tint().WithAlpha(selectionWidth > 0 ? SELECTION_ALPHA : 1));
   RectOf(Caret->Object())
       .SetAnchors({0, 1}, {0, 1})  // the upper left corner, because a growing field extends downwards
       .SetPivot({0.5f, 0.2f})
-      .SetSizeDelta({std::max({1.5f, textSize / 12, selectionWidth}), textSize * 1.2f})
-      .SetAnchoredPosition(positionFromTop);
+      .SetSizeDelta({std::max({1.5f, fontSize / 12, selectionWidth}), fontSize * 1.2f})
+      .SetAnchoredPosition(positionFromUpperLeft);
 }
 
 // If the text is wider than its window, scrolls it so that the caret is visible.
@@ -206,13 +206,13 @@ void InputField::ScrollToCaret(const Vector2& caretPosition, const Vector2& text
   if (!TextArea || TextArea->Format().Wrap) return;
   const SceneObject* textWindow = TextArea->Object().Parent();
   if (!textWindow || !textWindow->Get<Mask>()) return;
-  RectTransform& rect = RectOf(TextArea->Object());
-  const float visibleWidth = rect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
-  const float minimumX = std::max(-caretPosition.x, std::min(0.0f, visibleWidth - textEnd.x));
-  const float maximumX = std::min(0.0f, visibleWidth - caretPosition.x);
-  const Vector2 textPosition = rect.AnchoredPosition();
-  const float scrolledX = std::clamp(textPosition.x, std::min(minimumX, maximumX), maximumX);
-  if (scrolledX != textPosition.x) rect.SetAnchoredPosition({scrolledX, textPosition.y});
+  RectTransform& textRect = RectOf(TextArea->Object());
+  const float visibleWidth = textRect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
+  const float minimumTextX = std::max(-caretPosition.x, std::min(0.0f, visibleWidth - textEnd.x));
+  const float maximumTextX = std::min(0.0f, visibleWidth - caretPosition.x);
+  const Vector2 textPosition = textRect.AnchoredPosition();
+  const float newTextX = std::clamp(textPosition.x, std::min(minimumTextX, maximumTextX), maximumTextX);
+  if (newTextX != textPosition.x) textRect.SetAnchoredPosition({newTextX, textPosition.y});
 }
 
 void InputField::CopyTo(Component& copy, const CopyMap& map) const {

@@ -21,7 +21,7 @@ class InputField : public Selectable {
   Ref<Graphic> Caret;
   Kind Accepts = Kind::Text;
   int MaximumCharacters = 0;  // 0 if unlimited
-  bool IsMultiLine = false;   // if true, also set Wrap in the format of TextArea
+  bool IsMultiLine = false;   // lines only wrap if Wrap is set in the format of TextArea, too
   // If true, the first tap selects the whole text, so that the first key replaces it. The second tap places the caret.
   // Useful for short values with a unit.
   bool SelectsAllOnFocus = false;
@@ -45,7 +45,7 @@ class InputField : public Selectable {
   std::size_t CaretIndexAt(const PointerEvent& pointer) const;
   void HandleKey(const KeyInput& key);
   bool CanInsert(char32_t letter, const std::u32string& currentText) const;
-  void UpdateDisplay();
+  void ShowTextAndCaret();  // shows the placeholder if there is no text, and the caret only while focused
   void PlaceCaret();
   void ScrollToCaret(const Vector2& caretPosition, const Vector2& textEnd);
 

@@ -94,7 +94,7 @@ void ListLayout::PlaceChildren() const {
   };
   for (SceneObject* child : children) {
     const Vector2 currentSize = RectOf(*child).Size();
-    // Sets the width first, because the height of a text depends on it.
+    // Sets the child's width before its preferred height is calculated, because a text's height depends on its width.
     if (controlsAxis[crossAxis] && crossAxis == 0 && currentSize.x != availableSize.x)
       PlaceChild(*child, Vector2(0), {availableSize.x, currentSize.y});
     const Vector2 preferredSize = PreferredSizeOf(*child);
@@ -140,28 +140,29 @@ int GridLayout::ColumnCountFor(float width) const {
 }
 
 Vector2 GridLayout::PreferredSize() const {
-  const auto count = static_cast<int>(ChildrenInLayout(Object()).size());
-  const int columns = ColumnCountFor(Object().Get<RectTransform>()->Size().x);
-  const int rows = (count + columns - 1) / columns;
-  return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) +
-         InnerPadding.Total();
+  const auto childCount = static_cast<int>(ChildrenInLayout(Object()).size());
+  const int columnCount = ColumnCountFor(Object().Get<RectTransform>()->Size().x);
+  const int rowCount = (childCount + columnCount - 1) / columnCount;
+  return Vector2(std::min(columnCount, childCount), rowCount) * (CellSize + Spacing) -
+         (childCount > 0 ? Spacing : Vector2(0)) + InnerPadding.Total();
 }
 
 void GridLayout::PlaceChildren() const {
   const Vector2 size = Object().Get<RectTransform>()->Size();
-  const int columns = ColumnCountFor(size.x);
+  const int columnCount = ColumnCountFor(size.x);
   const auto children = ChildrenInLayout(Object());
   Vector2 cellSize = CellSize;
   if (StretchesCells)
-    cellSize.x = (size.x - InnerPadding.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
-  const int columnsUsed = std::min(columns, static_cast<int>(children.size()));
-  const float usedWidth = static_cast<float>(columnsUsed) * (cellSize.x + Spacing.x) - Spacing.x;
+    cellSize.x = (size.x - InnerPadding.Total().x + Spacing.x) / static_cast<float>(columnCount) - Spacing.x;
+  const int usedColumnCount = std::min(columnCount, static_cast<int>(children.size()));
+  const float usedWidth = static_cast<float>(usedColumnCount) * (cellSize.x + Spacing.x) - Spacing.x;
   const float firstColumnX =
       InnerPadding.Left + (size.x - InnerPadding.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
-    PlaceChild(*children[static_cast<std::size_t>(i)],
-               Vector2(firstColumnX, InnerPadding.Top) + Vector2(i % columns, i / columns) * (cellSize + Spacing),
-               cellSize);
+    PlaceChild(
+        *children[static_cast<std::size_t>(i)],
+        Vector2(firstColumnX, InnerPadding.Top) + Vector2(i % columnCount, i / columnCount) * (cellSize + Spacing),
+        cellSize);
 }
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {

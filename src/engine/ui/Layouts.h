@@ -1,5 +1,5 @@
 // Components that place their children in a row, a column or a grid. They run before the next drawing if anything on
-// the canvas has changed. After a change of a public field, call Object().MarkSubtreeChanged().
+// the canvas has changed. After a change of a public member, call Object().MarkSubtreeChanged().
 #pragma once
 
 #include "Component.h"
@@ -63,7 +63,7 @@ class GridLayout : public Layout {
 };
 
 // Calculates the preferred height of a row: as high as its text needs, but never lower than the row's original height.
-// The text's rectangle must be anchored to the edges of the row.
+// The text must be anchored to the upper and the lower edge of the row.
 class TextRowLayout : public Layout {
  public:
   Ref<TextGraphic> Text;

@@ -14,12 +14,12 @@ Vector2 RectTransform::OffsetMax() const { return _anchoredPosition + _sizeDelta
 RectTransform& RectTransform::SetAnchors(const Vector2& minimum, const Vector2& maximum) {
   _anchorMin = minimum;
   _anchorMax = maximum;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
   _pivot = pivot;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
@@ -32,12 +32,12 @@ RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
 
 RectTransform& RectTransform::SetSizeDelta(const Vector2& size) {
   _sizeDelta = _sizeBeforeLayout = size;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 RectTransform& RectTransform::SetSizeByLayout(const Vector2& size) {
   _sizeDelta = size;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 RectTransform& RectTransform::SetOffsetMin(const Vector2& offset) { return SetOffsets(offset, OffsetMax()); }
@@ -46,7 +46,7 @@ RectTransform& RectTransform::SetOffsetMax(const Vector2& offset) { return SetOf
 RectTransform& RectTransform::SetOffsets(const Vector2& minimum, const Vector2& maximum) {
   _sizeDelta = _sizeBeforeLayout = maximum - minimum;
   _anchoredPosition = minimum + _sizeDelta * _pivot;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 RectTransform& RectTransform::FillParent(float left, float bottom, float right, float top) {
@@ -59,7 +59,7 @@ RectTransform& RectTransform::PlaceAtAnchor(const Vector2& anchor, const Vector2
   _anchorMin = _anchorMax = _pivot = anchor;
   _sizeDelta = _sizeBeforeLayout = size;
   _anchoredPosition = offset;
-  return UpdateAfterChange();
+  return PlaceAndMarkChanged();
 }
 
 const RectTransform* RectTransform::ParentRect() const {
@@ -138,7 +138,7 @@ void RectTransform::PlaceChildren() const {
   }
 }
 
-RectTransform& RectTransform::UpdateAfterChange() {
+RectTransform& RectTransform::PlaceAndMarkChanged() {
   _anchorAtLastPlacement.reset();
   PlaceObject();
   PlaceChildren();

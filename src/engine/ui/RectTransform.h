@@ -43,7 +43,7 @@ class RectTransform : public Component {
   RectTransform& SetSizeDelta(const Vector2& size);
   RectTransform& SetOffsetMin(const Vector2& offset);
   RectTransform& SetOffsetMax(const Vector2& offset);
-  // Only for layouts. Unlike SetSizeDelta, it does not change SizeBeforeLayout.
+  // Only for layouts. Unlike SetSizeDelta, this function does not change SizeBeforeLayout.
   RectTransform& SetSizeByLayout(const Vector2& size);
   const Vector2& SizeBeforeLayout() const { return _sizeBeforeLayout; }
   // Fills the parent except for these margins.
@@ -62,14 +62,14 @@ class RectTransform : public Component {
   void OnObjectPlaced() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Update the position of the object. PlaceWithParents updates all ancestors first. WorldCorners and ScreenRectangle
-  // call PlaceWithParents themselves.
+  // Both functions update the position of the object. PlaceWithParents updates the positions of all ancestors first.
+  // WorldCorners and ScreenRectangle call PlaceWithParents themselves.
   void PlaceWithParents() const;
   void PlaceObject() const;
 
  private:
   RectTransform& SetOffsets(const Vector2& minimum, const Vector2& maximum);
-  RectTransform& UpdateAfterChange();
+  RectTransform& PlaceAndMarkChanged();
   void PlaceChildren() const;
   const RectTransform* ParentRect() const;
   Vector2 AnchorPoint(const RectTransform& parent) const;

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 constexpr float SPEED_RATIO_AFTER_SECOND = 0.135f;  // this part of the speed remains after one second
-constexpr float OVERSCROLL_RATIO = 0.4f;            // beyond its end, the content follows the pointer at this ratio
+constexpr float OVERSCROLL_RATIO = 0.4f;            // beyond its end, the content moves slower than the pointer
 constexpr float SPRING_BACK_SECONDS = 0.1f;
 constexpr float UNITS_PER_WHEEL_STEP = 60;  // canvas units by which one step of the mouse wheel scrolls
 constexpr float MIN_SCROLL_SPEED = 5;       // in canvas units per second; slower content stops
@@ -35,18 +35,18 @@ bool ScrollView::IsSimultaneousByDefault(const Gesture& other) const {
   return dynamic_cast<const FlickGesture*>(&other);
 }
 
-// Returns the gap between the content and the border of the window: positive at the left or lower border, negative at
-// the right or upper border, 0 if there is none. For content that fits, returns its distance from the start of the
-// window.
+// Returns how far the content is scrolled beyond its end, which leaves a gap at the border of the window. Positive if
+// the content is too far to the right or up, negative if it is too far to the left or down. Content that fits into the
+// window belongs at its left and upper border.
 Vector2 ScrollView::Overshoot() const {
   Content->PlaceObject();  // the window may have changed its size
   const Rectangle windowArea = Viewport->LocalRectangle();
   const Rectangle contentArea = Content->LocalRectangle();
   const Vector2 contentOrigin = Vector2(Content->Object().LocalPosition());
-  const Vector2 lowerLeftGap = contentOrigin + contentArea.Minimum - windowArea.Minimum;   // a gap if above 0
-  const Vector2 upperRightGap = contentOrigin + contentArea.Maximum - windowArea.Maximum;  // a gap if below 0
+  const Vector2 lowerLeftGap = contentOrigin + contentArea.Minimum - windowArea.Minimum;   // above 0 if there is a gap
+  const Vector2 upperRightGap = contentOrigin + contentArea.Maximum - windowArea.Maximum;  // below 0 if there is a gap
   const auto overshootOnAxis = [](float lowGap, float highGap, bool contentFits, bool startsAtUpperEnd) {
-    if (contentFits) return startsAtUpperEnd ? highGap : lowGap;  // short content must stay at the start
+    if (contentFits) return startsAtUpperEnd ? highGap : lowGap;  // content that fits stays at the left or at the top
     return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
   };
   return {overshootOnAxis(lowerLeftGap.x, upperRightGap.x, contentArea.Size().x <= windowArea.Size().x, false),

@@ -38,7 +38,7 @@ class ScrollView : public TransformGesture {
   void UpdateScrollbars();
   void ScrollByDrag();
   void MoveContent(const Vector2& offset);
-  Vector2 Overshoot() const;  // how far the content is scrolled beyond its end
+  Vector2 Overshoot() const;  // how far the content is scrolled beyond its end, in canvas units
 
   Vector2 _velocity{0};      // in canvas units per second
   bool _wasDragged = false;  // in this frame

@@ -12,12 +12,11 @@ void Slider::SetValueSilently(float value) {
   _value = std::max(Minimum, std::min(UsesWholeNumbers ? std::round(value) : value, Maximum));
   const Vector2 mainAxis = IsVertical() ? Vector2(0, 1) : Vector2(1, 0);
   const Vector2 crossAxis = 1.0f - mainAxis;
-  const float handlePosition = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
-  if (Handle)
-    Handle->SetAnchors(mainAxis * handlePosition + crossAxis * 0.5f, mainAxis * handlePosition + crossAxis * 0.5f);
+  const float handleRatio = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
+  if (Handle) Handle->SetAnchors(mainAxis * handleRatio + crossAxis * 0.5f, mainAxis * handleRatio + crossAxis * 0.5f);
   if (FillArea)
-    FillArea->SetAnchors(mainAxis * (IsReversed() ? handlePosition : 0),
-                         mainAxis * (IsReversed() ? 1 : handlePosition) + crossAxis);
+    FillArea->SetAnchors(mainAxis * (IsReversed() ? handleRatio : 0),
+                         mainAxis * (IsReversed() ? 1 : handleRatio) + crossAxis);
 }
 
 void Slider::OnEnabled() {
@@ -42,8 +41,9 @@ void Slider::SetValueAt(const Vector2& pixel) {
   const auto toPixels = [&](const Vector3& point) { return canvas ? canvas->ToPixels(point) : Vector2(point); };
   Vector2 trackStart = toPixels(corners[0]), trackEnd = toPixels(IsVertical() ? corners[1] : corners[3]);
   if (IsReversed()) std::swap(trackStart, trackEnd);
-  const Vector2 track = trackEnd - trackStart;
-  const float ratioAlongTrack = glm::dot(pixel - trackStart, track) / std::max(glm::dot(track, track), 1e-6f);
+  const Vector2 trackVector = trackEnd - trackStart;
+  const float ratioAlongTrack =
+      glm::dot(pixel - trackStart, trackVector) / std::max(glm::dot(trackVector, trackVector), 1e-6f);
   SetValue(glm::mix(Minimum, Maximum, std::clamp(ratioAlongTrack, 0.0f, 1.0f)));
 }
 

@@ -48,7 +48,7 @@ void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
   auto& toggle = static_cast<Toggle&>(copy);
   toggle._isOn = _isOn;
   toggle.Checkmark = map.Find(Checkmark);
-  // If the group was not copied, the copy belongs to no group.
+  // If the toggle was copied without its group, the copy belongs to no group.
   if (const Ref<ToggleGroup> group = map.Find(_group); !(group == _group)) toggle.SetGroup(group);
 }
 

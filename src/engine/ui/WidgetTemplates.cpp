@@ -14,7 +14,7 @@ TexturePtr CreateDiscTexture() {
   for (int y = 0; y < DISC_PIXELS; ++y)
     for (int x = 0; x < DISC_PIXELS; ++x) {
       const float distanceInsideEdge = DISC_PIXELS / 2.0f - glm::length(Vector2(x, y) + 0.5f - DISC_PIXELS / 2.0f);
-      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // a soft edge
+      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // makes the edge soft
     }
   return std::make_shared<Texture>(std::move(image));
 }
@@ -40,8 +40,8 @@ MeshGraphic& AddCheckmark(SceneObject& box) {
 }  // namespace
 
 Sprite RoundedSprite(float radius) {
-  const float halfWidth = static_cast<float>(DiscTexture()->Width()) / 2;
-  return {DiscTexture(), Vector4(halfWidth), halfWidth / radius};
+  const float discRadius = static_cast<float>(DiscTexture()->Width()) / 2;
+  return {DiscTexture(), Vector4(discRadius), discRadius / radius};
 }
 
 Sprite DiscSprite() { return {DiscTexture()}; }
@@ -102,17 +102,17 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
   SceneObject& object = AddRectangle(parent, std::move(name));
   RectOf(object).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
   object.Add<ImageGraphic>().SetTint(TRANSPARENT);
-  const auto addTrack = [&](SceneObject& area, const char* part, Colour colour) {
-    auto& track = AddImage(area, part, colour);
-    track.SetSprite(RoundedSprite(3));
-    RectTransform& rect = RectOf(track.Object());
+  const auto addBar = [&](SceneObject& area, const char* part, Colour colour) {
+    auto& bar = AddImage(area, part, colour);
+    bar.SetSprite(RoundedSprite(3));
+    RectTransform& rect = RectOf(bar.Object());
     isVertical ? rect.SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({6, 0})
                : rect.SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
   };
-  addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
+  addBar(object, "Track", {0.78f, 0.82f, 0.86f, 1});
   SceneObject& filledPart = AddRectangle(object, "Filled");
   RectOf(filledPart).FillParent();
-  addTrack(filledPart, "Bar", ACCENT_COLOUR);
+  addBar(filledPart, "Bar", ACCENT_COLOUR);
   auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
   handle.SetSprite(DiscSprite());
   RectOf(handle.Object()).SetSizeDelta({24, 24});
@@ -164,7 +164,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   RectOf(hint.Object()).FillParent();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
-  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret reserves this width in the text
+  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret keeps this width free for the caret
   auto& field = image.Object().Add<InputField>();
   field.TextArea = &text;
   field.Placeholder = &hint;
@@ -190,7 +190,7 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   handle.IsHittable = false;
   scroll.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
   scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).FillParent();
-  handle.Object().SetActive(false);  // until the list is longer than its window
+  handle.Object().SetActive(false);  // hidden until the list is longer than its window
   return scroll;
 }
 

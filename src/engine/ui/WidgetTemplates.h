@@ -1,4 +1,4 @@
-// Functions that create the basic widgets with their default look. Callers may change it.
+// Functions that create the basic widgets with their default look. Callers may change this look.
 #pragma once
 
 #include <string>

@@ -47,10 +47,10 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
 }
 
 TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
-  int lastTapCount = 0, startedDrags = 0;
-  const auto tokens =
-      std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { lastTapCount = taps; }),
-                  Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++startedDrags; })};
+  int lastTapCount = 0, startedDragCount = 0;
+  const auto tokens = std::vector{
+      Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int tapCount) { lastTapCount = tapCount; }),
+      Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++startedDragCount; })};
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     const auto dragBy = [&](float millimetres) {
@@ -58,7 +58,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
       Rig.Press(SCREEN_CENTRE);
       Rig.MoveTo(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
       Rig.Release(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      return std::pair(std::exchange(lastTapCount, 0), std::exchange(startedDrags, 0));
+      return std::pair(std::exchange(lastTapCount, 0), std::exchange(startedDragCount, 0));
     };
     EXPECT_EQ(dragBy(1.5f), std::pair(1, 0)) << pixelsPerMillimetre;
     EXPECT_EQ(dragBy(1.7f), std::pair(0, 1)) << pixelsPerMillimetre;
@@ -73,17 +73,17 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
   }
 }
 
-TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
+TEST_F(TouchGestures, DragCancelsTapUnlessBothAreAllowed) {
   auto& tap = Box->Add<TapGesture>();
   tap.MoveToleranceMillimetres = 100;
   auto& drag = Parent->Add<TransformGesture>();
-  int taps = 0, completedDrags = 0;
+  int tapCount = 0, completedDragCount = 0;
   Vector2 movedPixels(0);
   std::vector<GestureState> states;
   const auto tokens = std::vector{
-      tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
+      tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; }),
       drag.Transformed.Subscribe([&] { movedPixels += drag.DeltaPixels; }),
-      drag.TransformCompleted.Subscribe([&] { ++completedDrags; }),
+      drag.TransformCompleted.Subscribe([&] { ++completedDragCount; }),
       drag.StateChanged.Subscribe([&](GestureState now, GestureState) { states.push_back(now); }),
   };
   const auto dragOnce = [&] {
@@ -93,14 +93,14 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
     Rig.Release(SCREEN_CENTRE + Vector2(0, 50));
   };
   dragOnce();
-  EXPECT_EQ(taps, 0);
+  EXPECT_EQ(tapCount, 0);
   EXPECT_EQ(movedPixels, Vector2(0, 50));
-  EXPECT_EQ(completedDrags, 1);
+  EXPECT_EQ(completedDragCount, 1);
   EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
                                  GestureState::Changed, GestureState::Ended, GestureState::Idle}));
   tap.AllowSimultaneous(drag);
   dragOnce();
-  EXPECT_EQ(taps, 1);
+  EXPECT_EQ(tapCount, 1);
 }
 
 // If the start of a drag is reported, its end must be reported, too, no matter when a listener cancels the gesture.
@@ -109,7 +109,7 @@ TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
     auto& tap = Box->Add<TapGesture>();
     auto& drag = Box->Add<TransformGesture>();
     tap.MoveToleranceMillimetres = 100;
-    int startedDrags = 0, completedDrags = 0;
+    int startedDragCount = 0, completedDragCount = 0;
     GestureState lastState = GestureState::Idle;
     const auto tokens = std::vector{
         tap.StateChanged.Subscribe([&](GestureState now, GestureState) {
@@ -121,16 +121,16 @@ TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
             drag.Cancel();
         }),
         drag.TransformStarted.Subscribe([&] {
-          ++startedDrags;
+          ++startedDragCount;
           if (cancelMoment == 3) drag.Cancel();
         }),
-        drag.TransformCompleted.Subscribe([&] { ++completedDrags; }),
+        drag.TransformCompleted.Subscribe([&] { ++completedDragCount; }),
     };
     Rig.Press(SCREEN_CENTRE);
     Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 20));
     Rig.Release(SCREEN_CENTRE + Vector2(0, 20));
-    EXPECT_EQ(startedDrags, cancelMoment < 2 ? 0 : 1) << cancelMoment;
-    EXPECT_EQ(completedDrags, startedDrags) << cancelMoment;
+    EXPECT_EQ(startedDragCount, cancelMoment < 2 ? 0 : 1) << cancelMoment;
+    EXPECT_EQ(completedDragCount, startedDragCount) << cancelMoment;
     EXPECT_EQ(lastState, GestureState::Idle) << cancelMoment;
     DestroyNow(Ref<Component>(&tap));
     DestroyNow(Ref<Component>(&drag));
@@ -159,17 +159,17 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
 }
 
 TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
-  int longPresses = 0;
+  int longPressCount = 0;
   Vector2 flickPixels(0);
   auto& flick = Box->Add<FlickGesture>();
   const auto tokens =
-      std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++longPresses; }),
+      std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++longPressCount; }),
                   flick.Flicked.Subscribe([&](const Vector2& movement, double) { flickPixels = movement; })};
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(0.7);
-  EXPECT_EQ(longPresses, 0);
+  EXPECT_EQ(longPressCount, 0);
   Rig.Wait(0.4);
-  EXPECT_EQ(longPresses, 1);
+  EXPECT_EQ(longPressCount, 1);
   Rig.Release(SCREEN_CENTRE);
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 50));
@@ -206,32 +206,32 @@ TEST_F(TouchGestures, FrameRateDoesNotChangeFlickLength) {
 }
 
 TEST_F(TouchGestures, IgnoresFlicksShorterThanSixMillimetres) {
-  int flicks = 0;
-  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
+  int flickCount = 0;
+  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
-    for (const auto& [millimetres, expectedFlicks] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
+    for (const auto& [millimetres, expectedFlickCount] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
       Rig.Press(SCREEN_CENTRE);
       Rig.Release(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
-      EXPECT_EQ(std::exchange(flicks, 0), expectedFlicks) << pixelsPerMillimetre << " " << millimetres;
+      EXPECT_EQ(std::exchange(flickCount, 0), expectedFlickCount) << pixelsPerMillimetre << " " << millimetres;
     }
   }
 }
 
 TEST_F(TouchGestures, FlickCancelsTap) {
-  int taps = 0, flicks = 0;
+  int tapCount = 0, flickCount = 0;
   auto& tap = Box->Add<TapGesture>();
   tap.MoveToleranceMillimetres = 100;
   const auto tokens =
-      std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
-                  Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; })};
+      std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; }),
+                  Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; })};
   Rig.Press(SCREEN_CENTRE);
   Rig.Release(SCREEN_CENTRE + Vector2(0, 70));
-  EXPECT_EQ(flicks, 1);
-  EXPECT_EQ(taps, 0);
+  EXPECT_EQ(flickCount, 1);
+  EXPECT_EQ(tapCount, 0);
 }
 
-TEST_F(TouchGestures, CentrePointerRaisesAlternatingOverAndOut) {
+TEST_F(TouchGestures, CentrePointerRaisesOverAndOut) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
   const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
@@ -247,22 +247,22 @@ TEST_F(TouchGestures, CentrePointerRaisesAlternatingOverAndOut) {
 }
 
 TEST_F(TouchGestures, RecognisesTapImmediatelyAfterDrag) {
-  int taps = 0;
-  const auto token = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
+  int tapCount = 0;
+  const auto token = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
   Parent->Add<TransformGesture>();
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Tap(SCREEN_CENTRE);
-  EXPECT_EQ(taps, 1);
+  EXPECT_EQ(tapCount, 1);
 }
 
-TEST_F(TouchGestures, ListenerMayDisableItsGesture) {
+TEST_F(TouchGestures, ListenerCanSafelyDisableItsGesture) {
   auto& drag = Box->Add<TransformGesture>();
   auto& longPress = Parent->Add<LongPressGesture>();
-  int completedDrags = 0;
+  int completedDragCount = 0;
   const auto tokens = std::vector{drag.TransformCompleted.Subscribe([&] {
-                                    ++completedDrags;
+                                    ++completedDragCount;
                                     drag.SetEnabled(false);
                                   }),
                                   longPress.StateChanged.Subscribe([&](GestureState now, GestureState) {
@@ -271,7 +271,7 @@ TEST_F(TouchGestures, ListenerMayDisableItsGesture) {
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
-  EXPECT_EQ(completedDrags, 1);
+  EXPECT_EQ(completedDragCount, 1);
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(1.4);
   EXPECT_FALSE(longPress.IsEnabled());
@@ -279,14 +279,14 @@ TEST_F(TouchGestures, ListenerMayDisableItsGesture) {
 }
 
 TEST_F(TouchGestures, ReleasesPointerAfterListenerThrows) {
-  int taps = 0;
+  int tapCount = 0;
   const auto tokens =
       std::vector{Box->Add<PointerGesture>().Released.Subscribe(
                       [](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
-                  Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; })};
+                  Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; })};
   Rig.Tap(SCREEN_CENTRE);
   EXPECT_EQ(PressedPointerCount(), 0);
-  EXPECT_EQ(taps, 1);
+  EXPECT_EQ(tapCount, 1);
   EXPECT_EQ(Rig.LogCount("A listener failed."), 1);
 }
 
@@ -314,8 +314,8 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
 }
 
 TEST_F(TouchGestures, TwoPointersRaiseNoFlick) {
-  int flicks = 0;
-  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
+  int flickCount = 0;
+  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 0);
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(50, 0), 1);
   Rig.RunInputFrame();
@@ -324,10 +324,11 @@ TEST_F(TouchGestures, TwoPointersRaiseNoFlick) {
   Rig.RunInputFrame();
   Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE + Vector2(50, 0), 1);
   Rig.RunInputFrame();
-  EXPECT_EQ(flicks, 0);
+  EXPECT_EQ(flickCount, 0);
 }
 
-// One pointer stays still on an object while another one scales its parent. Either of them is released first.
+// One pointer rests on an object while another pointer scales the object's parent. The test releases the pointers in
+// both orders.
 TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   const auto innerBox = SceneObject::Create("thing", Box.Get());
   innerBox->SetPosition({0, 0, 2});
@@ -335,8 +336,8 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   innerBox->Add<BoxCollider>();
   auto& tap = innerBox->Add<TapGesture>();
   tap.AllowSimultaneous(Box->Add<TransformGesture>());
-  int taps = 0;
-  const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
+  int tapCount = 0;
+  const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
   const Vector2 besideInnerBox = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
   ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, innerBox);
   ASSERT_EQ(HitsAt(besideInnerBox).front().Target, Box);
@@ -350,10 +351,10 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
       Rig.AddTouch(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInnerBox + Vector2(40, 0), pointerId);
       Rig.RunInputFrame();
     }
-    EXPECT_EQ(taps, 0) << firstReleasedId;
+    EXPECT_EQ(tapCount, 0) << firstReleasedId;
   }
   Rig.Tap(SCREEN_CENTRE);
-  EXPECT_EQ(taps, 1);
+  EXPECT_EQ(tapCount, 1);
 
   // After a drag by two pointers, one of them taps while the other one stays pressed. The tap counts only if the other
   // pointer moves less than the tap tolerance.
@@ -369,7 +370,7 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
     Rig.AddTouch(TouchPhase::Moved, besideInnerBox + Vector2(0, millimetres * 10), 1);
     Rig.RunInputFrame();
     Rig.Release(SCREEN_CENTRE);
-    EXPECT_EQ(taps, 2) << millimetres;
+    EXPECT_EQ(tapCount, 2) << millimetres;
   }
 }
 
@@ -424,16 +425,16 @@ class PressGesture : public Gesture {
 TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
   auto& pressGesture = Box->Add<PressGesture>();
   auto& parentDrag = Parent->Add<TransformGesture>();
-  int parentMoves = 0;
-  const auto token = parentDrag.Transformed.Subscribe([&] { ++parentMoves; });
+  int parentMoveCount = 0;
+  const auto token = parentDrag.Transformed.Subscribe([&] { ++parentMoveCount; });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   EXPECT_EQ(pressGesture.State(), GestureState::Began);
-  EXPECT_EQ(parentMoves, 0);
+  EXPECT_EQ(parentMoveCount, 0);
   Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
 }
 
-TEST_F(TouchGestures, SecondPointerCausesNoJump) {
+TEST_F(TouchGestures, SecondPointerDoesNotMoveDraggedObject) {
   auto& transform = Box->Add<TransformGesture>();
   float totalScale = 1;
   Vector2 movedPixels(0);
@@ -452,7 +453,8 @@ TEST_F(TouchGestures, SecondPointerCausesNoJump) {
   Rig.Release(SCREEN_CENTRE + Vector2(50, 0));
 }
 
-TEST_F(TouchGestures, CopyKeepsSettingsAndSimultaneousGestures) {
+// The copied tap may succeed together with the copied transform gesture, but not with the original one.
+TEST_F(TouchGestures, CopiedGestureKeepsItsSettings) {
   auto& tap = Box->Add<TapGesture>();
   tap.RequiredTaps = 2;
   tap.AllowSimultaneous(Parent->Add<TransformGesture>());
