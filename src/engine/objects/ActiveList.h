@@ -26,9 +26,9 @@ class ActiveList {
   // is much faster. An item that was added again after its removal keeps its newest entry.
   static void ApplyRemovals() {
     std::erase_if(Items(), [](T* item) {
-      const auto pendingCount = PendingRemovalCounts().find(item);
-      if (pendingCount == PendingRemovalCounts().end() || pendingCount->second == 0) return false;
-      --pendingCount->second;
+      const auto pendingRemovalCount = PendingRemovalCounts().find(item);
+      if (pendingRemovalCount == PendingRemovalCounts().end() || pendingRemovalCount->second == 0) return false;
+      --pendingRemovalCount->second;
       return true;
     });
     PendingRemovalCounts().clear();

@@ -6,16 +6,17 @@
 namespace plom {
 namespace {
 
-template <class Key>
-auto ValueAt(const std::vector<Key>& keys, double seconds) {
-  const auto nextKey = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
-  if (nextKey == keys.end()) return keys.back().Value;
-  if (nextKey == keys.begin()) return nextKey->Value;
-  const auto previousKey = std::prev(nextKey);
-  const auto progress =
-      static_cast<float>((seconds - previousKey->Seconds) / (nextKey->Seconds - previousKey->Seconds));
+template <class AnyKeyframe>
+auto ValueAt(const std::vector<AnyKeyframe>& keyframes, double seconds) {
+  const auto nextKeyframe = std::find_if(keyframes.begin(), keyframes.end(),
+                                         [&](const AnyKeyframe& keyframe) { return keyframe.SecondsInClip > seconds; });
+  if (nextKeyframe == keyframes.end()) return keyframes.back().Value;
+  if (nextKeyframe == keyframes.begin()) return nextKeyframe->Value;
+  const auto previousKeyframe = std::prev(nextKeyframe);
+  const auto progress = static_cast<float>((seconds - previousKeyframe->SecondsInClip) /
+                                           (nextKeyframe->SecondsInClip - previousKeyframe->SecondsInClip));
   const float easedProgress = progress * progress * (3 - 2 * progress);
-  return previousKey->Value + (nextKey->Value - previousKey->Value) * easedProgress;
+  return previousKeyframe->Value + (nextKeyframe->Value - previousKeyframe->Value) * easedProgress;
 }
 
 void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& value) {
@@ -29,11 +30,11 @@ void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& va
 }  // namespace
 
 double AnimationClip::Length() const {
-  double length = Events.empty() ? 0 : Events.back().Seconds;
+  double length = Events.empty() ? 0 : Events.back().SecondsInClip;
   for (const AnimationTrack& track : Tracks)
-    if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
+    if (!track.Keyframes.empty()) length = std::max(length, track.Keyframes.back().SecondsInClip);
   for (const PlacementTrack& track : PlacementTracks)
-    if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
+    if (!track.Keyframes.empty()) length = std::max(length, track.Keyframes.back().SecondsInClip);
   return length;
 }
 
@@ -63,7 +64,7 @@ void Animator::OnEveryFrame() {
   _secondsInClip += CurrentClock().FrameDelta();
   ApplyClip(*clip, _secondsInClip);
   while (isStillPlaying() && _nextEventIndex < clip->Events.size() &&
-         clip->Events[_nextEventIndex].Seconds <= _secondsInClip)
+         clip->Events[_nextEventIndex].SecondsInClip <= _secondsInClip)
     clip->Events[_nextEventIndex++].Callback();
   const double length = clip->Length();
   if (!isStillPlaying() || _secondsInClip < length) return;
@@ -77,9 +78,9 @@ void Animator::OnEveryFrame() {
 
 void Animator::ApplyClip(const AnimationClip& clip, double seconds) const {
   for (const AnimationTrack& track : clip.Tracks)
-    if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
+    if (!track.Keyframes.empty()) track.SetValue(ValueAt(track.Keyframes, seconds));
   for (const PlacementTrack& track : clip.PlacementTracks)
-    if (!track.Keys.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keys, seconds));
+    if (!track.Keyframes.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keyframes, seconds));
 }
 
 }  // namespace plom

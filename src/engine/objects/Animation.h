@@ -12,18 +12,18 @@
 namespace plom {
 
 struct Keyframe {
-  double Seconds;
+  double SecondsInClip;  // since the start of the clip
   float Value;
 };
 
 // One value that changes smoothly from keyframe to keyframe.
 struct AnimationTrack {
-  std::function<void(float)> Set;
-  std::vector<Keyframe> Keys;  // sorted by time
+  std::function<void(float)> SetValue;
+  std::vector<Keyframe> Keyframes;  // sorted by time
 };
 
 struct PlacementKeyframe {
-  double Seconds;
+  double SecondsInClip;
   Vector3 Value;
 };
 
@@ -32,11 +32,11 @@ enum class PlacementPart { Position, Rotation, Scale };  // relative to the pare
 // Moves, rotates or scales the Animator's object.
 struct PlacementTrack {
   PlacementPart Part;
-  std::vector<PlacementKeyframe> Keys;  // sorted by time
+  std::vector<PlacementKeyframe> Keyframes;  // sorted by time
 };
 
 struct AnimationEvent {
-  double Seconds;
+  double SecondsInClip;
   std::function<void()> Callback;
 };
 
@@ -44,7 +44,7 @@ struct AnimationClip {
   std::string Name;
   std::vector<AnimationTrack> Tracks;
   std::vector<AnimationEvent> Events;  // sorted by time
-  bool Loop = false;
+  bool Loop = false;                   // if true, the clip restarts at its end
   std::vector<PlacementTrack> PlacementTracks;
 
   double Length() const;  // seconds
@@ -54,7 +54,8 @@ class Animator : public Component {
  public:
   // Replaces a clip with the same name.
   void AddClip(AnimationClip clip);
-  // Starts a clip. A running clip stops without its remaining events. Throws std::invalid_argument for an unknown name.
+  // Starts a clip. If a clip is already playing, its remaining events are not raised. Throws std::invalid_argument if
+  // no clip has this name.
   void Play(std::string_view name);
   void Stop();
   bool IsPlaying() const { return static_cast<bool>(_playingClip); }

@@ -50,8 +50,8 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
                            std::function<void()> callback) {
   CancelTimer(name);
   if (_isDestroyed) return;
-  const double dueSeconds = CurrentClock().FrameStartedAt() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
-  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), dueSeconds, periodSeconds, std::move(callback)});
+  const double dueAt = CurrentClock().FrameStartedAt() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
+  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), dueAt, periodSeconds, std::move(callback)});
   GetRoutinesAndTimers().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));
 }

@@ -35,9 +35,9 @@ class RoutineHandle {
 class Component : public Referable, public Subscriber {
  public:
   // OnCreated and OnEnabled run inside the call that adds the component. If the object is inactive, they run inside the
-  // call that activates it. OnCreated is called only once, even if the component is disabled. Parents get both calls
-  // before their children.
-  virtual void OnCreated() {}  // prepares everything that other components use
+  // call that activates it. OnCreated is called once, also on a disabled component. OnEnabled is called each time the
+  // component becomes active and enabled. Parents get both calls before their children.
+  virtual void OnCreated() {}  // the place to prepare everything that other components use
   virtual void OnEnabled() {}
   // The frame loop calls OnFirstFrame once, before the first OnEveryFrame, as soon as the component is enabled and its
   // object is active. Long work belongs in a routine.
@@ -53,7 +53,7 @@ class Component : public Referable, public Subscriber {
   virtual void OnObjectPlaced() {}
   // Called when the object or a parent has been moved, rotated or scaled, when the object has been put on another
   // layer, and when one of its components has called NotifyBoundsChanged(). Several changes of a parent may cause only
-  // one call. Parents with SetAsMovableRoot() cause none.
+  // one call. Below a movable root, changes of this root and of its parents cause no call: see SetAsMovableRoot().
   virtual void OnBoundsChanged() {}
 
   virtual void OnPause(bool /*isPaused*/) {}
@@ -91,7 +91,8 @@ class Component : public Referable, public Subscriber {
   Component() = default;
   ~Component() override = default;
 
-  // Calls OnBoundsChanged() of all components of the object. A component uses it after a change of its shape.
+  // Calls OnBoundsChanged() of all components of the object. Components call this function after a change of their
+  // shape.
   void NotifyBoundsChanged() const;
 
  private:
@@ -138,7 +139,7 @@ class Component : public Referable, public Subscriber {
 
   SceneObject* _object = nullptr;
   const Type* _type = nullptr;
-  std::uint64_t _creationOrder = 0;  // position in the order of all OnCreated calls, from 1; 0 before that call
+  std::uint64_t _creationNumber = 0;                      // numbers all OnCreated calls, from 1; 0 before OnCreated
   std::unique_ptr<RoutinesAndTimers> _routinesAndTimers;  // null until needed, as most components never start any
   bool _isEnabled = true;                                 // as set by SetEnabled()
   bool _isActivated = false;                              // OnEnabled was called, and OnDisabled was not called since

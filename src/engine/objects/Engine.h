@@ -11,7 +11,7 @@ namespace plom {
 // Functions that the engine calls in each frame, see RunFrame().
 struct FrameHandlers {
   std::function<void()> ReadPhone;      // camera pose, sensors
-  std::function<void()> HandleInput;    // touches, pointer focus
+  std::function<void()> HandleInput;    // touches and gestures
   std::function<void()> LayOutAndDraw;  // empty if there is no display
 };
 
@@ -20,7 +20,7 @@ class World;
 class Engine {
  public:
   Engine();
-  ~Engine();  // destroys every object, last to first
+  ~Engine();  // destroys all objects, starting with the last root object
 
   static Engine& Current();
 
@@ -32,7 +32,8 @@ class Engine {
   void RunFrame();
 
   void NotifyPause(bool isPaused);
-  // Seconds since the application started or last returned to the foreground. Sensor data stops in the background.
+  // Seconds since the application started or last returned to the foreground. Sensors send no data in the background,
+  // so callers do not expect new data directly after the return.
   double SecondsInForeground() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();

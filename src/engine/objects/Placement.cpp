@@ -16,7 +16,7 @@ float ToPositiveDegrees(float radians) {
 }
 
 // Returns a weight: 1 up to the start angle, 0 from the end angle on, and a smooth transition between the two angles.
-float FallingWeight(float degrees, float start, float end) { return 1 - glm::smoothstep(start, end, degrees); }
+float SmoothStepDown(float degrees, float start, float end) { return 1 - glm::smoothstep(start, end, degrees); }
 
 }  // namespace
 
@@ -57,9 +57,9 @@ float HeadingOf(const Quaternion& rotation) {
               edgeHeading = std::atan2(-phoneRight.z, phoneRight.x);
   // The phone is upside down, and its camera points less than 45 degrees up or down: the camera defines the heading.
   if (cameraTilt > 180 - CAMERA_HEADING_MAX_TILT) return ToPositiveDegrees(cameraHeading);
-  const float edgeWeight = (1 - FallingWeight(cameraTilt, CAMERA_HEADING_MAX_TILT, EDGE_HEADING_MIN_TILT)) *
-                           FallingWeight(edgeSlope, EDGE_HEADING_MAX_SLOPE, CAMERA_HEADING_MIN_SLOPE);
-  return ToPositiveDegrees(cameraHeading + edgeWeight * std::remainder(edgeHeading - cameraHeading, 2 * PI));
+  const float edgeHeadingWeight = (1 - SmoothStepDown(cameraTilt, CAMERA_HEADING_MAX_TILT, EDGE_HEADING_MIN_TILT)) *
+                                  SmoothStepDown(edgeSlope, EDGE_HEADING_MAX_SLOPE, CAMERA_HEADING_MIN_SLOPE);
+  return ToPositiveDegrees(cameraHeading + edgeHeadingWeight * std::remainder(edgeHeading - cameraHeading, 2 * PI));
 }
 
 Quaternion LookRotation(const Vector3& forward, const Vector3& up) {

@@ -8,12 +8,12 @@ namespace {
 // Each object has a slot with a generation number. The number increases when the object is destroyed, so that old
 // handles no longer match.
 struct ReferenceSlots {
-  // Reserves room for four million objects, as growing would copy megabytes within a frame. Unused room costs no
-  // memory.
+  // Reserves slots for four million objects, because a growing vector would copy megabytes within a frame. Unused slots
+  // take no physical memory.
   ReferenceSlots() {
-    constexpr std::size_t MAX_OBJECTS = 1 << 22;
-    Generations.reserve(MAX_OBJECTS);
-    FreeSlotIndices.reserve(MAX_OBJECTS);
+    constexpr std::size_t RESERVED_SLOT_COUNT = 1 << 22;
+    Generations.reserve(RESERVED_SLOT_COUNT);
+    FreeSlotIndices.reserve(RESERVED_SLOT_COUNT);
   }
 
   std::vector<std::uint32_t> Generations;

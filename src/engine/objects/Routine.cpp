@@ -19,7 +19,8 @@ const std::any& Routine::LastValue() const {
   return _state ? _state->LastValue : EMPTY;
 }
 
-// If the last yielded value is a routine, releases it, too. Otherwise, recursion would free long chains of routines.
+// If the last yielded value is a routine, releases this value, too. Otherwise, a long chain of routines would be
+// freed by recursion, which would overflow the thread's stack.
 void Routine::FreeCoroutine() {
   _state->IsStarted = false;
   _state->DestroyCoroutineFrame();

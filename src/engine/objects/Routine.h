@@ -80,14 +80,14 @@ struct Routine::State {
   std::coroutine_handle<> Coroutine;  // null after DestroyCoroutineFrame()
   promise_type& Promise;              // part of the coroutine's frame: invalid after DestroyCoroutineFrame()
   std::any LastValue;
-  bool IsStarted = false;                                        // true while RoutineScheduler runs this routine
+  bool IsStarted = false;  // true from start to end, if RoutineScheduler runs this routine
   std::vector<std::shared_ptr<StartedRoutine>> WaitingRoutines;  // started routines that wait for the end of this one
 };
 
 struct Routine::promise_type {
-  promise_type() = default;  // otherwise, the compiler would initialise the members with the coroutine's arguments
-  State* OwnerState = nullptr;
-  std::exception_ptr ThrownException;   // has ended the routine, and is rethrown by Step()
+  promise_type() = default;  // without this line, the coroutine's arguments would initialise the members
+  State* RoutineState = nullptr;
+  std::exception_ptr ThrownException;   // the exception that has ended the routine; Step() rethrows it
   std::exception_ptr ExceptionToThrow;  // is thrown inside the routine when it resumes
 
   struct YieldAwaiter {
@@ -102,7 +102,7 @@ struct Routine::promise_type {
   Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
   Routine CreateRoutine(std::coroutine_handle<> coroutine) {
     auto state = std::make_shared<State>(coroutine, *this);
-    OwnerState = state.get();
+    RoutineState = state.get();
     return Routine(std::move(state));
   }
   std::suspend_always initial_suspend() noexcept { return {}; }
@@ -113,7 +113,7 @@ struct Routine::promise_type {
   template <class Value>
   YieldAwaiter yield_value(Value&& value) {
     using Decayed = std::remove_cvref_t<Value>;
-    std::any& lastValue = OwnerState->LastValue;
+    std::any& lastValue = RoutineState->LastValue;
     if constexpr (std::is_same_v<Decayed, std::any>)
       lastValue = std::forward<Value>(value);
     else if constexpr (std::is_convertible_v<Decayed, Routine>)
@@ -149,7 +149,7 @@ concept IsAllowedYield = std::is_same_v<Value, T> || std::is_same_v<Value, NextF
 
 template <class T>
 struct RoutineOf<T>::promise_type : Routine::promise_type {
-  promise_type() = default;  // needed for the same reason as in Routine::promise_type
+  promise_type() = default;  // without this line, the coroutine's arguments would initialise the members
   Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
 
   template <class Value>

@@ -8,10 +8,10 @@
 namespace plom {
 namespace {
 
-constexpr int MAX_RESUMPTIONS_PER_FRAME = 1000;  // of the same routine
+constexpr int MAX_RESUMPTIONS_PER_FRAME = 1000;  // for each started routine
 
 bool StartedBefore(const std::shared_ptr<StartedRoutine>& a, const std::shared_ptr<StartedRoutine>& b) {
-  return a->StartOrder < b->StartOrder;
+  return a->StartNumber < b->StartNumber;
 }
 
 // Sorts the routines only if necessary, because they are nearly always in order already.
@@ -42,7 +42,7 @@ RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerDestro
   if (!routine) return handle;
   if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
   const auto startedRoutine = std::make_shared<StartedRoutine>();
-  startedRoutine->StartOrder = _nextStartOrder++;
+  startedRoutine->StartNumber = _nextStartNumber++;
   startedRoutine->IsOwnerDestroyed = &isOwnerDestroyed;
   PushRoutine(*startedRoutine, std::move(routine));
   handle._startedRoutine = startedRoutine;
@@ -64,7 +64,8 @@ void RoutineScheduler::PushRoutine(StartedRoutine& startedRoutine, Routine routi
   startedRoutine.RoutineStack.push_back(std::move(routine));
 }
 
-// Removes the topmost routine from the stack and frees its coroutine. Returns other started routines that wait for it.
+// Removes the topmost routine from the stack and frees its coroutine. Returns the other started routines
+// that have waited for its end.
 std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::PopRoutine(StartedRoutine& startedRoutine) {
   Routine topRoutine = std::move(startedRoutine.RoutineStack.back());
   startedRoutine.RoutineStack.pop_back();
@@ -77,16 +78,16 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::PopRoutine(StartedRo
 // Frees the stack of a stopped routine from the top down, then stops and frees the routines that wait for it. Uses a
 // loop, because recursion would overflow the thread's stack for long chains.
 void RoutineScheduler::FreeStoppedRoutine(StartedRoutine& startedRoutine) {
-  std::vector<StartedPtr> freedRoutines;
+  std::vector<StartedPtr> routinesToFree;
   const auto freeStack = [&](StartedRoutine& stoppedRoutine) {
     while (!stoppedRoutine.RoutineStack.empty()) {
       const auto waitingRoutines = PopRoutine(stoppedRoutine);
-      freedRoutines.insert(freedRoutines.end(), waitingRoutines.begin(), waitingRoutines.end());
+      routinesToFree.insert(routinesToFree.end(), waitingRoutines.begin(), waitingRoutines.end());
     }
   };
   freeStack(startedRoutine);
-  for (std::size_t i = 0; i < freedRoutines.size(); ++i) {
-    const StartedPtr nextRoutine = freedRoutines[i];
+  for (std::size_t i = 0; i < routinesToFree.size(); ++i) {
+    const StartedPtr nextRoutine = routinesToFree[i];
     nextRoutine->IsStopped = true;
     if (!nextRoutine->IsStepRunning) freeStack(*nextRoutine);
   }
@@ -101,22 +102,22 @@ bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& startedRoutine) co
 }
 
 void RoutineScheduler::RunWithWaitingRoutines(const StartedPtr& startedRoutine) {
-  std::vector<StartedPtr> resumedRoutines = RunUntilWaitOrEnd(startedRoutine);
-  for (std::size_t i = 0; i < resumedRoutines.size(); ++i) {
-    const StartedPtr nextRoutine = resumedRoutines[i];
+  std::vector<StartedPtr> resumableRoutines = RunUntilWaitOrEnd(startedRoutine);
+  for (std::size_t i = 0; i < resumableRoutines.size(); ++i) {
+    const StartedPtr nextRoutine = resumableRoutines[i];
     if (nextRoutine->CannotResume()) continue;
     const auto furtherRoutines = RunUntilWaitOrEnd(nextRoutine);
-    resumedRoutines.insert(resumedRoutines.end(), furtherRoutines.begin(), furtherRoutines.end());
+    resumableRoutines.insert(resumableRoutines.end(), furtherRoutines.begin(), furtherRoutines.end());
   }
 }
 
 std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(const StartedPtr& startedRoutine) {
-  std::vector<StartedPtr> resumedRoutines;
+  std::vector<StartedPtr> resumableRoutines;
   startedRoutine->IsStepRunning = true;
   while (!startedRoutine->RoutineStack.empty()) {
     if (ExceedsResumptionLimit(*startedRoutine)) {
       WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it continues in the next.");
-      _waitingForNextFrame.push_back(startedRoutine);
+      _nextFrameRoutines.push_back(startedRoutine);
       break;
     }
     Routine topRoutine = startedRoutine->RoutineStack.back();
@@ -131,11 +132,11 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
       const auto waitingRoutines = PopRoutine(*startedRoutine);
       for (const StartedPtr& waitingRoutine : waitingRoutines)
         waitingRoutine->PendingException = startedRoutine->PendingException;
-      resumedRoutines.insert(resumedRoutines.end(), waitingRoutines.begin(), waitingRoutines.end());
+      resumableRoutines.insert(resumableRoutines.end(), waitingRoutines.begin(), waitingRoutines.end());
       if (startedRoutine->RoutineStack.empty() && !waitingRoutines.empty())
-        startedRoutine->PendingException = nullptr;  // handled by the waiting routines
+        startedRoutine->PendingException = nullptr;  // not logged here, because the waiting routines receive it
     } else if (const auto* nestedRoutine = std::any_cast<Routine>(&topRoutine.LastValue()); !nestedRoutine) {
-      Schedule(startedRoutine, topRoutine.LastValue());
+      ScheduleResumption(startedRoutine, topRoutine.LastValue());
       break;
     } else if (!nestedRoutine->HasEnded()) {
       if (nestedRoutine->_state->IsStarted) {
@@ -144,7 +145,7 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
       }
       PushRoutine(*startedRoutine, *nestedRoutine);
     }
-    // The step may have destroyed the component that owns the routine.
+    // Stops the routine if the step has destroyed the component that owns it.
     startedRoutine->IsStopped = *startedRoutine->IsOwnerDestroyed;
     if (startedRoutine->IsStopped) break;
   }
@@ -152,15 +153,15 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
   if (startedRoutine->PendingException && (startedRoutine->RoutineStack.empty() || startedRoutine->IsStopped))
     WriteException(std::exchange(startedRoutine->PendingException, nullptr));
   if (startedRoutine->IsStopped) FreeStoppedRoutine(*startedRoutine);
-  return resumedRoutines;
+  return resumableRoutines;
 }
 
-void RoutineScheduler::Schedule(const StartedPtr& startedRoutine, const std::any& yieldedValue) {
+void RoutineScheduler::ScheduleResumption(const StartedPtr& startedRoutine, const std::any& yieldedValue) {
   if (const auto* seconds = std::any_cast<Seconds>(&yieldedValue)) {
     // NaN would break the order of the queue, so a delay of NaN counts as 0.
     _delayedRoutines.push({CurrentClock().FrameStartedAt() + std::max(0.0, seconds->Value), startedRoutine});
   } else if (std::any_cast<EndOfFrame>(&yieldedValue)) {
-    _waitingForEndOfFrame.push_back(startedRoutine);
+    _endOfFrameRoutines.push_back(startedRoutine);
   } else if (const auto* until = std::any_cast<Until>(&yieldedValue)) {
     startedRoutine->WaitCondition = until->Condition;
     _polledRoutines.push_back(startedRoutine);
@@ -168,13 +169,13 @@ void RoutineScheduler::Schedule(const StartedPtr& startedRoutine, const std::any
     startedRoutine->WaitCondition = [pending = *operation] { return pending->IsDone(); };
     _polledRoutines.push_back(startedRoutine);
   } else {
-    _waitingForNextFrame.push_back(startedRoutine);
+    _nextFrameRoutines.push_back(startedRoutine);
   }
 }
 
 void RoutineScheduler::ResumeDueRoutines(double nowSeconds) {
   ++_frameNumber;
-  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForNextFrame, {});
+  std::vector<StartedPtr> dueRoutines = std::exchange(_nextFrameRoutines, {});
   while (!_delayedRoutines.empty() && _delayedRoutines.top().DueAt <= nowSeconds) {
     dueRoutines.push_back(_delayedRoutines.top().WaitingRoutine);
     _delayedRoutines.pop();
@@ -195,7 +196,7 @@ void RoutineScheduler::ResumeDueRoutines(double nowSeconds) {
 }
 
 void RoutineScheduler::ResumeAtEndOfFrame() {
-  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForEndOfFrame, {});
+  std::vector<StartedPtr> dueRoutines = std::exchange(_endOfFrameRoutines, {});
   SortByStartOrder(dueRoutines);
   for (const StartedPtr& startedRoutine : dueRoutines)
     if (!startedRoutine->CannotResume()) RunWithWaitingRoutines(startedRoutine);

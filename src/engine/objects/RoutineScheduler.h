@@ -13,7 +13,7 @@ namespace plom {
 // A routine that a component has started. If it yields a routine that has not been started, the yielded routine is
 // pushed onto the stack and runs first.
 struct StartedRoutine {
-  std::uint64_t StartOrder = 0;
+  std::uint64_t StartNumber = 0;
   const bool* IsOwnerDestroyed = nullptr;  // points to the component's flag: once true, the routine runs no more steps
   std::vector<Routine> RoutineStack;
   std::function<bool()> WaitCondition;  // checked in each frame; empty if the routine waits for something else
@@ -46,20 +46,23 @@ class RoutineScheduler {
     bool operator>(const DelayedRoutine& other) const { return DueAt > other.DueAt; }
   };
 
+  // Runs the routine until it waits or ends. Then does the same with the started routines that have waited for its end.
   void RunWithWaitingRoutines(const StartedPtr& startedRoutine);
   // Runs the routine until it waits or ends. Returns other started routines that can resume now, because they have
   // waited for a routine that has ended.
   std::vector<StartedPtr> RunUntilWaitOrEnd(const StartedPtr& startedRoutine);
-  void Schedule(const StartedPtr& startedRoutine, const std::any& yieldedValue);
+  // Stores the routine until it can resume. yieldedValue says what the routine waits for.
+  void ScheduleResumption(const StartedPtr& startedRoutine, const std::any& yieldedValue);
+  // Counts a step of the routine. True if the routine has had too many steps in this frame.
   bool ExceedsResumptionLimit(StartedRoutine& startedRoutine) const;
   static void PushRoutine(StartedRoutine& startedRoutine, Routine routine);
   static std::vector<StartedPtr> PopRoutine(StartedRoutine& startedRoutine);
   static void FreeStoppedRoutine(StartedRoutine& startedRoutine);
 
   std::uint64_t _frameNumber = 0;
-  std::uint64_t _nextStartOrder = 0;
-  std::vector<StartedPtr> _waitingForNextFrame;
-  std::vector<StartedPtr> _waitingForEndOfFrame;
+  std::uint64_t _nextStartNumber = 0;
+  std::vector<StartedPtr> _nextFrameRoutines;
+  std::vector<StartedPtr> _endOfFrameRoutines;
   std::vector<StartedPtr> _polledRoutines;
   std::priority_queue<DelayedRoutine, std::vector<DelayedRoutine>, std::greater<>> _delayedRoutines;
 };

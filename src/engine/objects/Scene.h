@@ -10,7 +10,7 @@
 
 namespace plom {
 
-const std::vector<SceneObject*>& RootObjects();  // also inactive objects
+const std::vector<SceneObject*>& RootObjects();  // includes inactive objects
 
 // Finds an active object by its exact name, or by its path from the root, such as "/Root/Child".
 SceneObject* FindObject(std::string_view nameOrPath);

@@ -54,15 +54,15 @@ void SceneObject::SetActive(bool active) {
   World::Current().UpdateActivity(this);
 }
 
-void SceneObject::AddWithoutHooks(Component* component) {
+void SceneObject::AddComponentWithoutHooks(Component* component) {
   component->_object = this;
   _components.push_back(component);
   if (component->_type->HasObjectPlacedHook) _placementListener = component;
   _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChangedHook;
 }
 
-void SceneObject::AddWithHooks(Component* component) {
-  AddWithoutHooks(component);
+void SceneObject::AddComponentWithHooks(Component* component) {
+  AddComponentWithoutHooks(component);
   if (_placementListener == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
   MarkSubtreeChanged();
   if (_isActiveInScene) World::Current().Activate(component);
@@ -90,7 +90,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetPosition(Vector3(worldMatrix[3]));
   }
   world.UpdateActivity(this);
-  if (_isDestroyed) world.DestroyLater(this);  // the old parent no longer destroys this object
+  if (_isDestroyed) world.DestroyLater(this);  // needed, because the old parent no longer destroys this object
 }
 
 int SceneObject::SiblingIndex() const {
@@ -100,7 +100,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
-  if (SiblingIndex() < 0) return;  // such as a copy that is not complete yet
+  if (SiblingIndex() < 0) return;  // not in the scene, for example because Copy() is still creating this object
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
@@ -199,18 +199,20 @@ bool SceneObject::HasMirroredParent() const {
 }
 
 // Applies the rotations and mirrorings of all parents to a direction, but does not change its length.
-Vector3 SceneObject::RotateToWorld(Vector3 direction) const {
+Vector3 SceneObject::ParentDirectionToWorld(Vector3 direction) const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
     direction = object->_localRotation * (direction * SignsOf(object->_localScale));
   return direction;
 }
 
-Vector3 SceneObject::RotateToLocal(const Vector3& direction) const {
+Vector3 SceneObject::WorldDirectionToParent(const Vector3& direction) const {
   if (!_parent) return direction;
-  return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * SignsOf(_parent->_localScale);
+  return glm::conjugate(_parent->_localRotation) * _parent->WorldDirectionToParent(direction) *
+         SignsOf(_parent->_localScale);
 }
 
-// Below a mirrored parent, no rotation matches all three axes of the matrix. So the result matches only forward and up.
+// Below a mirrored parent, there may be no rotation that matches all three axes of the matrix. In this case, the result
+// matches only forward and up.
 Quaternion SceneObject::Rotation() const {
   if (HasMirroredParent()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
   return _parent ? _parent->Rotation() * _localRotation : _localRotation;
@@ -218,7 +220,7 @@ Quaternion SceneObject::Rotation() const {
 
 void SceneObject::SetRotation(const Quaternion& rotation) {
   if (HasMirroredParent())
-    SetLocalRotation(LookRotation(RotateToLocal(rotation * FORWARD), RotateToLocal(rotation * UP)));
+    SetLocalRotation(LookRotation(WorldDirectionToParent(rotation * FORWARD), WorldDirectionToParent(rotation * UP)));
   else
     SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
 }
@@ -291,7 +293,7 @@ void DestroyNow(const Ref<Component>& component) {
 SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
   SceneObject* copy = world.CreateObject(original._name, !parent);
-  _copies[&original] = copy;
+  _copiesByOriginal[&original] = copy;
   if (parent) world.AddToParent(copy, parent);
   copy->_tag = original._tag;
   copy->_layer = original._layer;
@@ -305,8 +307,8 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
     if (!component->_type->Create) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
     Component* newComponent = component->_type->Create();
     newComponent->_type = component->_type;
-    copy->AddWithoutHooks(newComponent);
-    _copies[component] = newComponent;
+    copy->AddComponentWithoutHooks(newComponent);
+    _copiesByOriginal[component] = newComponent;
   }
   for (const SceneObject* child : original._children)
     if (!child->_isDestroyed) CopyObjects(*child, copy);
@@ -315,23 +317,24 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
 
 void CopyMap::CopyFields(const SceneObject& original) const {
   for (const Component* component : original._components)
-    if (const auto copy = _copies.find(component); copy != _copies.end())
+    if (const auto copy = _copiesByOriginal.find(component); copy != _copiesByOriginal.end())
       component->CopyTo(*static_cast<Component*>(copy->second), *this);
   for (const SceneObject* child : original._children) CopyFields(*child);
 }
 
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
-  CopyMap map;
+  CopyMap copyMap;
   try {
-    map.CopyObjects(original, nullptr);
-    map.CopyFields(original);
+    copyMap.CopyObjects(original, nullptr);
+    copyMap.CopyFields(original);
   } catch (...) {
-    if (const auto incompleteCopy = map._copies.find(&original); incompleteCopy != map._copies.end())
+    if (const auto incompleteCopy = copyMap._copiesByOriginal.find(&original);
+        incompleteCopy != copyMap._copiesByOriginal.end())
       world.TearDown(static_cast<SceneObject*>(incompleteCopy->second));
     throw;
   }
-  auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
+  auto* copy = static_cast<SceneObject*>(copyMap._copiesByOriginal.at(&original));
   world.AddToParent(copy, parent);
   world.FinishBuilding(copy);
   return copy;

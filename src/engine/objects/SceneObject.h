@@ -16,8 +16,8 @@ namespace plom {
 // Layers have numbers from 0 to 31 and names. A mask has one bit for each layer.
 int LayerByName(std::string_view name);  // gives a new name the next free number
 inline constexpr std::uint32_t ALL_LAYERS = ~0u;
-// The layer of objects that are not part of the application, such as the street around the simulated phone. Only
-// cameras whose LayerMask includes this layer draw them.
+// The layer of objects that are not part of the application, such as the street around the simulated phone. By default,
+// cameras do not draw this layer.
 inline constexpr int BACKDROP_LAYER = 31;
 inline std::uint32_t LayerMask(std::string_view name) { return 1u << LayerByName(name); }
 
@@ -25,7 +25,7 @@ enum class Keep { WorldPlacement, LocalPlacement };
 
 class SceneObject final : public Referable {
  public:
-  // Creates an object without a parent, or at the origin of its parent.
+  // Creates an object. If a parent is given, the new object is placed at the origin of the parent.
   static Ref<SceneObject> Create(std::string name, SceneObject* parent = nullptr);
 
   const std::string& Name() const { return _name; }
@@ -36,13 +36,13 @@ class SceneObject final : public Referable {
   void SetLayer(int layer);
 
   // Deactivation also stops the routines of this object and of all objects below it. Activation does not restart the
-  // routines. Timers continue. If a routine must run while a screen is hidden, start it on an object above the screen.
+  // routines. Timers continue. If a routine must run while a screen is hidden, start it on a parent of the screen.
   void SetActive(bool active);
   bool IsActiveSelf() const { return _isActive; }     // as set by SetActive()
   bool IsActive() const { return _isActiveInScene; }  // this object and all its parents are active
   bool IsBeingDestroyed() const { return _isDestroyed; }
 
-  // Adds a component behind the others. If the object is active, OnCreated and OnEnabled run inside this call.
+  // Adds a component after the existing ones. If the object is active, OnCreated and OnEnabled run inside this call.
   template <class T, class... Arguments>
   T& Add(Arguments&&... arguments);
   template <class T>
@@ -54,7 +54,8 @@ class SceneObject final : public Referable {
   }
   template <class T>
   std::vector<T*> GetAll() const;
-  // Searches this object, then everything below it, depth first. By default, inactive objects are skipped.
+  // Searches this object, then everything below it, depth first. By default, skips each object whose IsActiveSelf() is
+  // false, and everything below such an object.
   template <class T>
   T* GetInChildren(bool includeInactive = false) const;
   template <class T>
@@ -77,7 +78,7 @@ class SceneObject final : public Referable {
   SceneObject* FindChild(std::string_view name) const;
   SceneObject* FindByPath(std::string_view path) const;
   std::string Path() const;                        // "/Root/Child"
-  bool IsChildOf(const SceneObject& other) const;  // also true for the object itself
+  bool IsChildOf(const SceneObject& other) const;  // at any depth; also true for the object itself
 
   // Position, rotation and scale. Changes take effect immediately, also for children, bounds and ray casts.
   Vector3 Position() const;
@@ -104,23 +105,24 @@ class SceneObject final : public Referable {
   Vector3 ToWorld(const Vector3& localPoint) const;
   Vector3 ToLocal(const Vector3& worldPoint) const;
   Vector3 DirectionToWorld(const Vector3& localDirection) const {
-    return RotateToWorld(_localRotation * localDirection);
+    return ParentDirectionToWorld(_localRotation * localDirection);
   }
   Vector3 DirectionToLocal(const Vector3& worldDirection) const {
-    return glm::conjugate(_localRotation) * RotateToLocal(worldDirection);
+    return glm::conjugate(_localRotation) * WorldDirectionToParent(worldDirection);
   }
   void Translate(const Vector3& worldOffset) { SetPosition(Position() + worldOffset); }
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
   // Returns a number that changes whenever the object or a parent is moved, rotated or scaled. Caches compare it.
   std::uint64_t PlacementVersion() const {
-    // MovableRoot() also updates a stale matrix. While a matrix is stale, moves of a parent do not change the version.
+    // MovableRoot() also updates this object's matrix. Without this update, the next move of a parent would not change
+    // _placementVersion.
     const SceneObject* movableRoot = MovableRoot();
     return movableRoot ? std::max(_placementVersion, movableRoot->PlacementVersion()) : _placementVersion;
   }
   // Makes it fast to move this object together with thousands of objects below it: their matrices are relative to this
-  // object and stay valid. In return, their OnBoundsChanged() is not called. Use it only for the few objects that move
-  // often.
+  // object and stay valid. In return, this object's moves do not call their OnBoundsChanged(). Use SetAsMovableRoot()
+  // only for the few objects that move often.
   void SetAsMovableRoot();
   // Returns the nearest parent that is a movable root, or null. LocalToMovableRoot() returns the matrix from local
   // space to the space of that parent, or to world space if there is no such parent.
@@ -141,13 +143,13 @@ class SceneObject final : public Referable {
 
   explicit SceneObject(std::string name) : _name(std::move(name)) {}
   ~SceneObject() override;
-  void AddWithHooks(Component* component);
-  void AddWithoutHooks(Component* component);
+  void AddComponentWithHooks(Component* component);
+  void AddComponentWithoutHooks(Component* component);
   void MarkPlacementChanged();
   void NotifyBoundsChanged();
   bool HasMirroredParent() const;
-  Vector3 RotateToWorld(Vector3 direction) const;
-  Vector3 RotateToLocal(const Vector3& direction) const;
+  Vector3 ParentDirectionToWorld(Vector3 direction) const;
+  Vector3 WorldDirectionToParent(const Vector3& direction) const;
   // Searches skip objects and components that are being destroyed. If a search starts at an object that is being
   // destroyed itself, it skips nothing, because the last hooks of that object may need its components and children.
   template <class Part>
@@ -200,15 +202,15 @@ class CopyMap {
   // Returns the copy of an object or component in the copied subtree, and any other reference unchanged.
   template <class T>
   Ref<T> Find(const Ref<T>& original) const {
-    const auto found = _copies.find(dynamic_cast<const Referable*>(original.Get()));
-    return found == _copies.end() ? original : Ref<T>(dynamic_cast<T*>(found->second));
+    const auto found = _copiesByOriginal.find(dynamic_cast<const Referable*>(original.Get()));
+    return found == _copiesByOriginal.end() ? original : Ref<T>(dynamic_cast<T*>(found->second));
   }
 
  private:
   friend Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent);
   SceneObject* CopyObjects(const SceneObject& original, SceneObject* parent);
   void CopyFields(const SceneObject& original) const;
-  std::unordered_map<const Referable*, Referable*> _copies;
+  std::unordered_map<const Referable*, Referable*> _copiesByOriginal;
 };
 
 // A template is a function that adds components and children to a new object. Instantiate() first builds the complete
@@ -223,7 +225,7 @@ template <class T, class... Arguments>
 T& SceneObject::Add(Arguments&&... arguments) {
   auto* component = new T(std::forward<Arguments>(arguments)...);
   static_cast<Component*>(component)->_type = Component::TypeOf<T>();
-  AddWithHooks(component);
+  AddComponentWithHooks(component);
   return *component;
 }
 
@@ -244,8 +246,8 @@ std::vector<T*> SceneObject::GetAll() const {
   return found;
 }
 
-// Calls visit for the components of type T on this object and below it, until visit returns true. Returns false if it
-// never returns true.
+// Calls visit for the components of type T on this object and below it, until visit returns true. Returns false if no
+// call of visit returns true.
 template <class T, class Visit>
 bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
   if (!includeInactive && !_isActive) return false;

@@ -20,8 +20,8 @@ void LogExceptions(Call&& call) {
   }
 }
 
-// Runs a hook and logs its exceptions. If isDestroyed is true, ignores MissingReference, because the objects that the
-// hook uses are often destroyed, too.
+// Runs a hook and logs its exceptions. Ignores MissingReference if isDestroyed is true when the hook throws, because
+// the objects that the hook uses are often destroyed, too.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
   LogExceptions([&] {
@@ -88,9 +88,9 @@ void World::UpdateActivity(SceneObject* object) {
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
   object->MarkSubtreeChanged();
-  // Hooks may add, move, destroy and deactivate objects, so the loops use copies of the lists. The call that adds a new
-  // component or child also activates it. Destroyed components and children keep their memory until the end of the
-  // frame.
+  // The loops use copies of the lists, because hooks may add, move, destroy and deactivate objects. The copies need not
+  // contain new components and children, because adding them also activates them. Pointers to destroyed ones are safe,
+  // because the memory is freed only at the end of the frame.
   for (Component* component : std::vector(object->_components)) {
     if (object->_isActiveInScene != isActive) return;
     if (component->_isTornDown) continue;
@@ -109,8 +109,8 @@ void World::UpdateActivity(SceneObject* object) {
 
 void World::Activate(Component* component) {
   if (component->_isDestroyed) return;
-  if (!component->_creationOrder) {
-    component->_creationOrder = ++_creationCount;
+  if (!component->_creationNumber) {
+    component->_creationNumber = ++_createdComponentCount;
     LogExceptions([&] { component->OnCreated(); });
   }
   const bool isActiveAndEnabled = component->_isEnabled && component->_object->_isActiveInScene;
@@ -153,7 +153,7 @@ void World::TearDown(Component* component) {
   Deactivate(component);
   component->StopAllRoutines();
   component->CancelAllTimers();
-  if (component->_creationOrder) RunHook(_isShuttingDown, [&] { component->OnDestroyed(); });
+  if (component->_creationNumber) RunHook(_isShuttingDown, [&] { component->OnDestroyed(); });
   _componentsToFree.push_back(component);
 }
 
@@ -161,7 +161,7 @@ void World::TearDown(SceneObject* object) {
   if (std::exchange(object->_isTornDown, true)) return;
   object->_isDestroyed = true;
   object->InvalidateReferences();
-  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may add new parts
+  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may add components and children
     if (object->_children.empty()) {
       TearDown(object->_components.back());
       continue;
@@ -177,7 +177,7 @@ void World::FreeDestroyed() {
   _everyFrameHooks.RemoveDeactivated();
   _endOfFrameHooks.RemoveDeactivated();
   std::erase_if(_componentsAwaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
-  // Objects are freed after the components, which point to them.
+  // Frees the components before the objects, because components point to their objects.
   const auto components = std::exchange(_componentsToFree, {});
   const auto objects = std::exchange(_objectsToFree, {});
   for (Component* component : components) delete component;
@@ -185,7 +185,7 @@ void World::FreeDestroyed() {
 }
 
 void World::DestroyPending() {
-  std::unordered_set<SceneObject*> parents;  // of destroyed objects; their lists of children are updated at the end
+  std::unordered_set<SceneObject*> parentsToUpdate;  // parents of destroyed objects
   // Hooks may call Destroy(), so there may be more components and objects to destroy while the loop runs.
   std::size_t tornDownComponentCount = 0, tornDownObjectCount = 0;
   while (tornDownComponentCount < _componentsToDestroy.size() || tornDownObjectCount < _objectsToDestroy.size()) {
@@ -195,9 +195,10 @@ void World::DestroyPending() {
     }
     SceneObject* object = _objectsToDestroy[tornDownObjectCount++];
     TearDown(object);
-    parents.insert(object->_parent);
+    parentsToUpdate.insert(object->_parent);
   }
-  for (SceneObject* parent : parents) {
+  // Removes all destroyed objects of a parent from its list together, because this is faster.
+  for (SceneObject* parent : parentsToUpdate) {
     std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_isTornDown; });
     if (parent) parent->MarkSubtreeChanged();
   }
@@ -207,12 +208,12 @@ void World::DestroyPending() {
 }
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
-  const double dueSeconds = timer->DueAt;
-  _timers.push({dueSeconds, _nextTimerOrder++, std::move(timer)});
+  const double dueAt = timer->DueAt;
+  _timers.push({dueAt, _nextQueueNumber++, std::move(timer)});
 }
 
-// Sets the next due time of a periodic timer. A timer that is late by a short time makes up for missed calls. If it is
-// later than MAX_CATCH_UP_SECONDS, the missed calls are skipped.
+// Sets the next due time of a periodic timer. If the timer is up to MAX_CATCH_UP_SECONDS late, the next frames make up
+// for the missed calls. If it is later, the missed calls are skipped.
 void World::SetNextDueTime(Component::Timer& timer, double nowSeconds) {
   constexpr double MAX_CATCH_UP_SECONDS = 0.5;
   timer.DueAt += timer.PeriodSeconds;
@@ -227,7 +228,7 @@ void World::RunTimers(double nowSeconds) {
     dueTimers.push_back(_timers.top());
     _timers.pop();
   }
-  for (const auto& [dueSeconds, queueOrder, timer] : dueTimers) {
+  for (const auto& [dueAt, queueNumber, timer] : dueTimers) {
     if (timer->IsCancelled || timer->Owner->_isDestroyed) continue;
     const auto callback = std::exchange(timer->Callback, nullptr);  // the callback may cancel or restart this timer
     const bool isPeriodic = timer->PeriodSeconds > 0;
@@ -246,7 +247,7 @@ void World::RunFirstFrameHooks() {
   while (!_componentsAwaitingFirstFrame.empty()) {  // the hooks may add new components
     auto components = std::exchange(_componentsAwaitingFirstFrame, {});
     std::sort(components.begin(), components.end(),
-              [](auto* a, auto* b) { return a->_creationOrder < b->_creationOrder; });
+              [](auto* a, auto* b) { return a->_creationNumber < b->_creationNumber; });
     for (Component* component : components) {
       if (!component->_isActivated || component->_hadFirstFrame) continue;
       component->_hadFirstFrame = true;
@@ -261,8 +262,8 @@ void World::HookList::Add(Component* component) {
 
 void World::HookList::Run() {
   // Components that hooks add during the loop are not called yet: their OnFirstFrame comes first.
-  const std::size_t initialCount = Components.size();
-  for (std::size_t i = 0; i < initialCount; ++i) {
+  const std::size_t initialComponentCount = Components.size();
+  for (std::size_t i = 0; i < initialComponentCount; ++i) {
     Component* component = Components[i];
     if (!component->_isActivated || !component->_hadFirstFrame) continue;
     RunHook(component->_isDestroyed, [&] { (component->*Hook)(); });

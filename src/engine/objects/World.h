@@ -40,10 +40,11 @@ class World {
   void AddToParent(SceneObject* object, SceneObject* parent);
   void RemoveFromParent(SceneObject* object);
 
-  // Activates or deactivates the object and everything below it, after its own flag or its parent has changed.
+  // Activates or deactivates the object and everything below it, if a change of its parent, _isActive or _isBeingBuilt
+  // makes this necessary.
   void UpdateActivity(SceneObject* object);
-  void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled
-  void Deactivate(Component* component);  // calls OnDisabled
+  void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled if the component is enabled
+  void Deactivate(Component* component);  // calls OnDisabled if the component was active and enabled
 
   // Destruction: MarkDestroyed makes the handles empty, TearDown calls the hooks. The memory is freed at the end of the
   // frame.
@@ -66,8 +67,8 @@ class World {
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
  private:
-  // All components with a certain frame hook. Deactivated components stay in the list until the end of the frame, as
-  // they may be activated again.
+  // All active components with a certain frame hook. Deactivated components stay in the list until the end of the
+  // frame, as they may be activated again.
   struct HookList {
     void (Component::*Hook)();
     bool Component::*IsInList;
@@ -80,10 +81,10 @@ class World {
   };
   struct DueTimer {
     double DueAt;
-    std::uint64_t QueueOrder;
+    std::uint64_t QueueNumber;
     std::shared_ptr<Component::Timer> Timer;
     bool operator>(const DueTimer& other) const {
-      return DueAt != other.DueAt ? DueAt > other.DueAt : QueueOrder > other.QueueOrder;
+      return DueAt != other.DueAt ? DueAt > other.DueAt : QueueNumber > other.QueueNumber;
     }
   };
 
@@ -94,8 +95,8 @@ class World {
   HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrameList};
   HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrameList};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
-  std::uint64_t _nextTimerOrder = 0;
-  std::uint64_t _creationCount = 0;
+  std::uint64_t _nextQueueNumber = 0;
+  std::uint64_t _createdComponentCount = 0;
   std::vector<SceneObject*> _objectsToDestroy;
   std::vector<Component*> _componentsToDestroy;
   std::vector<SceneObject*> _objectsToFree;

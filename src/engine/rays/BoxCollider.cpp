@@ -49,12 +49,13 @@ std::optional<Collider::LocalHit> BoxCollider::FindHit(const Vector3& origin, co
   const Bounds box = LocalBounds();
   float entryDistance;
   if (box.Contains(origin) || !BoxRay(origin, direction).Hits(box, maximum, entryDistance)) return {};
-  const Vector3 relativePoint =
+  // From -1 to 1 along each axis of the box.
+  const Vector3 relativeHitPoint =
       (origin + direction * entryDistance - Centre) / glm::max(box.Size() / 2.0f, Vector3(1e-6f));
-  const Vector3 distances = glm::abs(relativePoint);
+  const Vector3 distances = glm::abs(relativeHitPoint);
   const int axis = distances.x >= distances.y && distances.x >= distances.z ? 0 : distances.y >= distances.z ? 1 : 2;
   Vector3 normal(0);
-  normal[axis] = relativePoint[axis] > 0 ? 1.0f : -1.0f;
+  normal[axis] = relativeHitPoint[axis] > 0 ? 1.0f : -1.0f;
   return LocalHit{entryDistance, normal};
 }
 

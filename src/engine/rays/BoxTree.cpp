@@ -7,7 +7,7 @@ namespace {
 
 // Returns a slightly larger box, so that rays along its border hit it. Boxes with infinite or NaN coordinates become a
 // point at the origin, so that they do not enlarge their node.
-Bounds Padded(const Bounds& box) {
+Bounds PaddedBox(const Bounds& box) {
   const Vector3 maxCoordinates = glm::max(glm::abs(box.Minimum), glm::abs(box.Maximum));
   if (!std::isfinite(maxCoordinates.x + maxCoordinates.y + maxCoordinates.z)) return {};
   const Vector3 margin = maxCoordinates * 1e-6f + 1e-6f;
@@ -44,10 +44,10 @@ std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
   if (boxes.empty()) return boxOrder;
   std::vector<Vector3> boxCentres;
   boxCentres.reserve(boxes.size());
-  for (const Bounds& box : boxes) boxCentres.push_back(Padded(box).Centre());
+  for (const Bounds& box : boxes) boxCentres.push_back(PaddedBox(box).Centre());
   _nodes.reserve(boxes.size());
   _nodes.push_back({{}, 0, _boxCount});
-  Split(0, boxOrder, boxCentres);
+  SplitNode(0, boxOrder, boxCentres);
   std::vector<Bounds> sortedBoxes;
   sortedBoxes.reserve(boxes.size());
   for (const std::uint32_t box : boxOrder) sortedBoxes.push_back(boxes[box]);
@@ -56,8 +56,8 @@ std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
 }
 
 // Halves a node at the median of the box centres, along the longest side of their bounds.
-void BoxTree::Split(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrder,
-                    const std::vector<Vector3>& boxCentres) {
+void BoxTree::SplitNode(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrder,
+                        const std::vector<Vector3>& boxCentres) {
   constexpr std::uint32_t MAX_BOXES_PER_LEAF = 4;
   const auto [box, firstBoxIndex, boxCount] = _nodes[nodeIndex];
   if (boxCount <= MAX_BOXES_PER_LEAF) return;
@@ -74,27 +74,27 @@ void BoxTree::Split(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrde
   _nodes.push_back({{}, firstBoxIndex, halfCount});
   _nodes.push_back({{}, firstBoxIndex + halfCount, boxCount - halfCount});
   _nodes[nodeIndex] = {{}, firstChild, 0};
-  Split(firstChild, boxOrder, boxCentres);
-  Split(firstChild + 1, boxOrder, boxCentres);
+  SplitNode(firstChild, boxOrder, boxCentres);
+  SplitNode(firstChild + 1, boxOrder, boxCentres);
 }
 
-void BoxTree::UpdateBox(Node& node, const Bounds* boxes) {
+void BoxTree::UpdateNodeBox(Node& node, const Bounds* boxes) {
   if (node.BoxCount == 0) {
     node.Box = _nodes[node.FirstIndex].Box;
     node.Box.Include(_nodes[node.FirstIndex + 1].Box);
     return;
   }
-  node.Box = Padded(boxes[node.FirstIndex]);
+  node.Box = PaddedBox(boxes[node.FirstIndex]);
   for (std::uint32_t i = node.FirstIndex + 1; i < node.FirstIndex + node.BoxCount; ++i)
-    node.Box.Include(Padded(boxes[i]));
+    node.Box.Include(PaddedBox(boxes[i]));
 }
 
 void BoxTree::Refit(const Bounds* boxes) {
-  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) UpdateBox(*node, boxes);
+  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) UpdateNodeBox(*node, boxes);
 }
 
-// Finds the leaf that contains the box: at each node, chooses the same half as Split(). Then updates all nodes on the
-// path from this leaf to the root.
+// Finds the leaf that contains the box: at each node, chooses the same half as SplitNode(). Then updates all nodes on
+// the path from this leaf to the root.
 double BoxTree::Refit(const Bounds* boxes, std::uint32_t boxIndex) {
   std::array<std::uint32_t, MAX_DEPTH> nodePath;
   std::size_t pathLength = 0;
@@ -110,7 +110,7 @@ double BoxTree::Refit(const Bounds* boxes, std::uint32_t boxIndex) {
   while (pathLength > 0) {
     Node& pathNode = _nodes[nodePath[--pathLength]];
     const double surfaceBefore = HalfSurfaceOf(pathNode.Box);
-    UpdateBox(pathNode, boxes);
+    UpdateNodeBox(pathNode, boxes);
     costGrowth += HalfSurfaceOf(pathNode.Box) - surfaceBefore;
   }
   return costGrowth;

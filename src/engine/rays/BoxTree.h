@@ -41,7 +41,7 @@ class BoxTree {
   // Calls visit(index) for the boxes in all nodes whose bounding box meets the condition needsVisit. Stops and returns
   // true as soon as visit returns true.
   template <class Condition, class Visit>
-  bool VisitUntil(Condition&& needsVisit, Visit&& visit) const;
+  bool VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const;
 
  private:
   struct Node {
@@ -52,8 +52,8 @@ class BoxTree {
   static constexpr std::size_t MAX_DEPTH = 64;  // never reached, as each level halves the number of boxes
 
   static double HalfSurfaceOf(const Bounds& box);
-  void UpdateBox(Node& node, const Bounds* boxes);
-  void Split(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrder, const std::vector<Vector3>& boxCentres);
+  void UpdateNodeBox(Node& node, const Bounds* boxes);
+  void SplitNode(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrder, const std::vector<Vector3>& boxCentres);
 
   std::vector<Node> _nodes;  // parents before their children
   std::uint32_t _boxCount = 0;
@@ -67,20 +67,20 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
   };
   std::array<PendingNode, MAX_DEPTH> pendingNodes;
   std::size_t pendingCount = 0;
-  const auto addIfHit = [&](std::uint32_t nodeIndex) {
+  const auto addNodeIfHit = [&](std::uint32_t nodeIndex) {
     float entryDistance;
     if (ray.Hits(_nodes[nodeIndex].Box, limit, entryDistance))
       pendingNodes[pendingCount++] = {nodeIndex, entryDistance};
   };
-  if (!_nodes.empty()) addIfHit(0);
+  if (!_nodes.empty()) addNodeIfHit(0);
   while (pendingCount > 0) {
     const PendingNode pendingNode = pendingNodes[--pendingCount];
     if (pendingNode.EntryDistance > limit) continue;
     const Node& node = _nodes[pendingNode.NodeIndex];
     if (node.BoxCount == 0) {
       const std::size_t pendingCountBefore = pendingCount;
-      addIfHit(node.FirstIndex);
-      addIfHit(node.FirstIndex + 1);
+      addNodeIfHit(node.FirstIndex);
+      addNodeIfHit(node.FirstIndex + 1);
       if (pendingCount == pendingCountBefore + 2 &&
           pendingNodes[pendingCountBefore].EntryDistance < pendingNodes[pendingCountBefore + 1].EntryDistance)
         std::swap(pendingNodes[pendingCountBefore], pendingNodes[pendingCountBefore + 1]);
@@ -90,7 +90,7 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
 }
 
 template <class Condition, class Visit>
-bool BoxTree::VisitUntil(Condition&& needsVisit, Visit&& visit) const {
+bool BoxTree::VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const {
   std::array<std::uint32_t, MAX_DEPTH> pendingNodes;
   std::size_t pendingCount = 0;
   if (!_nodes.empty()) pendingNodes[pendingCount++] = 0;

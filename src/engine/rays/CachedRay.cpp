@@ -14,12 +14,12 @@ struct CachedCast {
   RayHit Hit;
 
   bool IsValidFor(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
-    // HasWatchedRayChanged() misses two changes of the hit collider: Destroy() in this frame, and a move to a layer
-    // outside the mask.
+    // True if the hit collider was destroyed in this frame, or is now on a layer outside the mask.
+    // HasChangeOnWatchedRay() does not notice these two changes.
     const bool isTargetLost = HasHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
     return WorldRay.Origin == ray.Origin && WorldRay.Direction == ray.Direction && Plane == RayClipPlane() &&
            LayerMask == layerMask && MaximumMetres >= maximumMetres && !isTargetLost &&
-           !ColliderTree::OfScene().HasWatchedRayChanged();
+           !ColliderTree::OfScene().HasChangeOnWatchedRay();
   }
 };
 

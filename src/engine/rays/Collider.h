@@ -41,8 +41,8 @@ class Collider : public Component {
   friend class ColliderTree;
   friend class ColliderSet;
   static constexpr std::size_t NO_INDEX = SIZE_MAX;
-  bool _isInTree = false;                     // true while enabled
-  class ColliderSet* _colliderSet = nullptr;  // the colliders with the same movable root; null before the first query
+  bool _isInTree = false;                     // true while active and enabled
+  class ColliderSet* _colliderSet = nullptr;  // the colliders with the same movable root; null until the next query
   std::size_t _indexInSet = NO_INDEX;
   std::size_t _indexInChangedColliders = NO_INDEX;  // in ColliderTree::_changedColliders
 };

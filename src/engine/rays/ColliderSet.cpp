@@ -4,7 +4,7 @@
 
 namespace plom {
 namespace {
-constexpr std::size_t SMALL_COLLIDER_COUNT = 64;  // up to this many colliders need no tree
+constexpr std::size_t MAX_COLLIDERS_WITHOUT_TREE = 64;
 }  // namespace
 
 void ColliderSet::Add(Collider& collider) {
@@ -17,7 +17,7 @@ void ColliderSet::Add(Collider& collider) {
 void ColliderSet::Remove(Collider& collider) {
   const std::size_t index = std::exchange(collider._indexInSet, Collider::NO_INDEX);
   collider._colliderSet = nullptr;
-  if (index < CountInTrees()) {
+  if (index < FirstIndexWithoutTree()) {
     _colliders[index] = nullptr;
     ++_removedCount;
     return;
@@ -32,7 +32,7 @@ void ColliderSet::Remove(Collider& collider) {
 void ColliderSet::SetBounds(const Collider& collider, const Bounds& bounds) {
   const std::size_t index = collider._indexInSet;
   _bounds[index] = bounds;
-  if (index >= CountInTrees()) return;
+  if (index >= FirstIndexWithoutTree()) return;
   const auto nextGroup =
       std::upper_bound(_groups.begin(), _groups.end(), index,
                        [](std::size_t value, const Group& group) { return value < group.FirstIndex; });
@@ -42,13 +42,13 @@ void ColliderSet::SetBounds(const Collider& collider, const Bounds& bounds) {
 
 void ColliderSet::Refit() {
   for (Group& group : _groups) Refit(group);
-  RebuildTrees();
+  RebuildTreesIfNeeded();
 }
 
 void ColliderSet::Refit(Group& group) {
   const std::vector<std::uint32_t> movedIndices = std::exchange(group.MovedIndices, {});
   const Bounds* boxes = _bounds.data() + group.FirstIndex;
-  constexpr std::size_t FULL_REFIT_DIVISOR = 16;  // a complete refit is faster if more than 1 of 16 has moved
+  constexpr std::size_t FULL_REFIT_DIVISOR = 16;  // a complete refit is faster if more than 1 of 16 colliders has moved
   if (movedIndices.size() > group.ColliderCount / FULL_REFIT_DIVISOR) {
     group.Tree.Refit(boxes);
     group.Cost = group.Tree.Cost();
@@ -57,23 +57,25 @@ void ColliderSet::Refit(Group& group) {
   }
 }
 
-void ColliderSet::RebuildTrees() {
-  constexpr double MAX_COST_GROWTH = 2;
+void ColliderSet::RebuildTreesIfNeeded() {
+  constexpr double MAX_COST_FACTOR = 2;
   const auto costlyGroup = std::find_if(_groups.begin(), _groups.end(), [](const Group& group) {
-    return group.Cost > MAX_COST_GROWTH * group.CostWhenBuilt;
+    return group.Cost > MAX_COST_FACTOR * group.CostWhenBuilt;
   });
-  std::size_t firstRebuiltIndex = costlyGroup != _groups.end() ? costlyGroup->FirstIndex : CountInTrees();
-  if (_removedCount > SMALL_COLLIDER_COUNT + _colliders.size() / 2) firstRebuiltIndex = 0;
-  if (_colliders.size() - firstRebuiltIndex <= SMALL_COLLIDER_COUNT && firstRebuiltIndex == CountInTrees()) return;
+  std::size_t firstRebuiltIndex = costlyGroup != _groups.end() ? costlyGroup->FirstIndex : FirstIndexWithoutTree();
+  if (_removedCount > MAX_COLLIDERS_WITHOUT_TREE + _colliders.size() / 2) firstRebuiltIndex = 0;
+  if (_colliders.size() - firstRebuiltIndex <= MAX_COLLIDERS_WITHOUT_TREE &&
+      firstRebuiltIndex == FirstIndexWithoutTree())
+    return;
   while (!_groups.empty() && (_groups.back().FirstIndex >= firstRebuiltIndex ||
                               _groups.back().ColliderCount < 2 * (_colliders.size() - firstRebuiltIndex))) {
     firstRebuiltIndex = std::min(firstRebuiltIndex, _groups.back().FirstIndex);
     _groups.pop_back();
   }
-  BuildTreeFrom(firstRebuiltIndex);
+  BuildTreeFromIndex(firstRebuiltIndex);
 }
 
-void ColliderSet::BuildTreeFrom(std::size_t firstIndex) {
+void ColliderSet::BuildTreeFromIndex(std::size_t firstIndex) {
   std::vector<Collider*> colliders;
   std::vector<Bounds> bounds;
   for (std::size_t index = firstIndex; index < _colliders.size(); ++index) {
@@ -96,14 +98,14 @@ void ColliderSet::BuildTreeFrom(std::size_t firstIndex) {
   if (group.ColliderCount > 0) _groups.push_back(std::move(group));
 }
 
-std::optional<BoxRay> ColliderSet::ToLocal(const Ray& ray) const {
+std::optional<BoxRay> ColliderSet::ToRootSpace(const Ray& ray) const {
   if (!_movableRoot) return BoxRay(ray.Origin, ray.Direction);
   const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
   return BoxRay(frame.PointToLocal(ray.Origin), frame.DirectionToLocal(ray.Direction));
 }
 
-std::optional<Bounds> ColliderSet::ToLocal(const Bounds& worldArea) const {
+std::optional<Bounds> ColliderSet::ToRootSpace(const Bounds& worldArea) const {
   if (!_movableRoot) return worldArea;
   const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
@@ -114,7 +116,7 @@ std::optional<Bounds> ColliderSet::ToLocal(const Bounds& worldArea) const {
 }
 
 void ColliderSet::WatchRay(const Ray& ray) {
-  _watchedRay = ToLocal(ray);
+  _watchedRay = ToRootSpace(ray);
   _watchedRootVersion = _movableRoot ? _movableRoot->PlacementVersion() : 0;
 }
 

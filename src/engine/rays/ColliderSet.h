@@ -22,8 +22,8 @@ class ColliderSet {
   void SetBounds(const Collider& collider, const Bounds& bounds);
   void Refit();  // updates the trees after calls of Add() and SetBounds()
 
-  // Stores a ray. IsOnWatchedRay() returns whether a box is on this ray, HasRootMovedSinceWatch() whether the movable
-  // root has moved since this call.
+  // Stores a ray. IsOnWatchedRay() returns whether this ray hits a box, HasRootMovedSinceWatch() whether the movable
+  // root has moved since the call of WatchRay().
   void WatchRay(const Ray& ray);
   bool IsOnWatchedRay(const Bounds& bounds) const;
   bool HasRootMovedSinceWatch() const;
@@ -39,7 +39,7 @@ class ColliderSet {
   // the variable that `limit` refers to.
   template <class Visit>
   void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) const {
-    const std::optional<BoxRay> localRay = ToLocal(ray);
+    const std::optional<BoxRay> localRay = ToRootSpace(ray);
     if (!localRay) return;
     const auto visitIfHit = [&](std::size_t index) {
       float entryDistance;
@@ -47,22 +47,22 @@ class ColliderSet {
     };
     for (const Group& group : _groups)
       group.Tree.VisitAlongRay(*localRay, limit, [&](std::size_t index) { visitIfHit(group.FirstIndex + index); });
-    for (std::size_t index = CountInTrees(); index < _colliders.size(); ++index) visitIfHit(index);
+    for (std::size_t index = FirstIndexWithoutTree(); index < _colliders.size(); ++index) visitIfHit(index);
   }
 
   // Calls visit(collider) for the colliders whose bounding box overlaps the area.
   template <class Visit>
   void VisitInArea(const Bounds& worldArea, Visit&& visit) const {
-    const std::optional<Bounds> localArea = ToLocal(worldArea);
+    const std::optional<Bounds> localArea = ToRootSpace(worldArea);
     if (!localArea) return;
     const auto visitIfInArea = [&](std::size_t index) {
       if (_colliders[index] && _bounds[index].Intersects(*localArea)) visit(*_colliders[index]);
       return false;
     };
     for (const Group& group : _groups)
-      group.Tree.VisitUntil([&](const Bounds& box) { return box.Intersects(*localArea); },
-                            [&](std::size_t index) { return visitIfInArea(group.FirstIndex + index); });
-    for (std::size_t index = CountInTrees(); index < _colliders.size(); ++index) visitIfInArea(index);
+      group.Tree.VisitUntilTrue([&](const Bounds& box) { return box.Intersects(*localArea); },
+                                [&](std::size_t index) { return visitIfInArea(group.FirstIndex + index); });
+    for (std::size_t index = FirstIndexWithoutTree(); index < _colliders.size(); ++index) visitIfInArea(index);
   }
 
  private:
@@ -71,20 +71,20 @@ class ColliderSet {
     std::size_t FirstIndex = 0;
     std::size_t ColliderCount = 0;
     BoxTree Tree;
-    double Cost = 0;
+    double Cost = 0;  // Tree.Cost()
     double CostWhenBuilt = 0;
     std::vector<std::uint32_t> MovedIndices;  // of colliders moved since the last Refit(), counted from FirstIndex
   };
 
-  std::size_t CountInTrees() const {
+  std::size_t FirstIndexWithoutTree() const {
     return _groups.empty() ? 0 : _groups.back().FirstIndex + _groups.back().ColliderCount;
   }
-  // Transform from the world to the movable root's space. Return std::nullopt if the root has a scale of 0.
-  std::optional<BoxRay> ToLocal(const Ray& ray) const;
-  std::optional<Bounds> ToLocal(const Bounds& worldArea) const;
+  // Return the ray or box in the local space of the movable root, or std::nullopt if the root has a scale of 0.
+  std::optional<BoxRay> ToRootSpace(const Ray& ray) const;
+  std::optional<Bounds> ToRootSpace(const Bounds& worldArea) const;
   void Refit(Group& group);
-  void RebuildTrees();
-  void BuildTreeFrom(std::size_t firstIndex);
+  void RebuildTreesIfNeeded();
+  void BuildTreeFromIndex(std::size_t firstIndex);
 
   const SceneObject* _movableRoot;
   // _bounds has the bounding box of each collider. The groups follow each other, and each group is at least twice as

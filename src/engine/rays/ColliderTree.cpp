@@ -21,7 +21,7 @@ void ColliderTree::Remove(Collider& collider) {
   if (collider._indexInChangedColliders != Collider::NO_INDEX)
     _changedColliders[std::exchange(collider._indexInChangedColliders, Collider::NO_INDEX)] = nullptr;
   if (!collider._colliderSet) return;
-  CheckWatchedRay(collider);
+  RecordIfOnWatchedRay(collider);
   collider._colliderSet->Remove(collider);
   RemoveEmptySets();
 }
@@ -41,52 +41,52 @@ void ColliderTree::MarkChanged(Collider& collider) {
 void ColliderTree::WatchRay(const Ray& ray, std::uint32_t layerMask) {
   Update();
   for (const auto& colliderSet : _colliderSets) colliderSet->WatchRay(ray);
-  _watchedLayers = layerMask;
-  _hasWatchedRayChanged = false;
+  _watchedLayerMask = layerMask;
+  _hasChangeOnWatchedRay = false;
 }
 
-bool ColliderTree::HasWatchedRayChanged() {
+bool ColliderTree::HasChangeOnWatchedRay() {
   Update();
-  return _hasWatchedRayChanged || std::ranges::any_of(_colliderSets, [](const auto& colliderSet) {
+  return _hasChangeOnWatchedRay || std::ranges::any_of(_colliderSets, [](const auto& colliderSet) {
            return colliderSet->HasRootMovedSinceWatch();
          });
 }
 
-void ColliderTree::CheckWatchedRay(const Collider& collider) {
-  if (_hasWatchedRayChanged || !(_watchedLayers >> collider.Object().Layer() & 1)) return;
-  _hasWatchedRayChanged = collider._colliderSet->IsOnWatchedRay(collider._colliderSet->BoundsOf(collider));
+void ColliderTree::RecordIfOnWatchedRay(const Collider& collider) {
+  if (_hasChangeOnWatchedRay || !(_watchedLayerMask >> collider.Object().Layer() & 1)) return;
+  _hasChangeOnWatchedRay = collider._colliderSet->IsOnWatchedRay(collider._colliderSet->BoundsOf(collider));
 }
 
 void ColliderTree::Update() {
-  const auto checkShape = [this](Collider& collider) {
+  const auto markIfShapeChanged = [this](Collider& collider) {
     if (collider.HasNewShape()) MarkChanged(collider);
   };
   if (std::exchange(_handledMeshChangeCount, Mesh::WatchedMeshChangeCount()) != Mesh::WatchedMeshChangeCount())
-    for (const auto& colliderSet : _colliderSets) colliderSet->ForEach(checkShape);
+    for (const auto& colliderSet : _colliderSets) colliderSet->ForEach(markIfShapeChanged);
   else
-    for (Collider* collider : _collidersWithPublicFields) checkShape(*collider);
+    for (Collider* collider : _collidersWithPublicFields) markIfShapeChanged(*collider);
   if (_changedColliders.empty()) return;
   for (Collider* collider : _changedColliders) {
     if (!collider) continue;
     collider->_indexInChangedColliders = Collider::NO_INDEX;
-    UpdateSetOf(*collider);
+    UpdateSetAndBounds(*collider);
   }
   _changedColliders.clear();
   RemoveEmptySets();
   for (const auto& colliderSet : _colliderSets) colliderSet->Refit();
 }
 
-void ColliderTree::UpdateSetOf(Collider& collider) {
+void ColliderTree::UpdateSetAndBounds(Collider& collider) {
   collider.HasNewShape();  // only stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
   ColliderSet& colliderSet = FindOrAddSet(object.MovableRoot());
-  if (collider._colliderSet) CheckWatchedRay(collider);
+  if (collider._colliderSet) RecordIfOnWatchedRay(collider);
   if (collider._colliderSet != &colliderSet) {
     if (collider._colliderSet) collider._colliderSet->Remove(collider);
     colliderSet.Add(collider);
   }
   colliderSet.SetBounds(collider, collider.TransformedBounds(object.LocalToMovableRoot()));
-  CheckWatchedRay(collider);
+  RecordIfOnWatchedRay(collider);
 }
 
 ColliderSet& ColliderTree::FindOrAddSet(const SceneObject* movableRoot) {

@@ -17,7 +17,7 @@ class ColliderTree {
 
   // Records from now on whether colliders on the layers of the mask are added, removed or changed along the ray.
   void WatchRay(const Ray& ray, std::uint32_t layerMask);
-  bool HasWatchedRayChanged();
+  bool HasChangeOnWatchedRay();
 
   // Calls visit(collider) for the colliders whose bounding box the ray hits. To skip farther colliders, visit may lower
   // the variable that `limit` refers to.
@@ -36,18 +36,19 @@ class ColliderTree {
 
  private:
   void Update();
-  void UpdateSetOf(Collider& collider);
+  void UpdateSetAndBounds(Collider& collider);
   ColliderSet& FindOrAddSet(const SceneObject* movableRoot);
   void RemoveEmptySets();
-  void CheckWatchedRay(const Collider& collider);
+  // Sets _hasChangeOnWatchedRay if the collider is on the watched ray and layers.
+  void RecordIfOnWatchedRay(const Collider& collider);
 
-  // One set for each movable root, and one for all other colliders.
+  // One set for the colliders below each movable root, and one set for all other colliders.
   std::vector<std::unique_ptr<ColliderSet>> _colliderSets;
   std::vector<Collider*> _changedColliders;  // removed colliders are null
   std::vector<Collider*> _collidersWithPublicFields;
-  std::uint64_t _handledMeshChangeCount = 0;
-  std::uint32_t _watchedLayers = 0;
-  bool _hasWatchedRayChanged = true;
+  std::uint64_t _handledMeshChangeCount = 0;  // Mesh::WatchedMeshChangeCount() at the last Update()
+  std::uint32_t _watchedLayerMask = 0;
+  bool _hasChangeOnWatchedRay = true;
 };
 
 }  // namespace plom

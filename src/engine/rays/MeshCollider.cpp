@@ -6,13 +6,13 @@
 namespace plom {
 
 void MeshCollider::SetMesh(MeshPtr mesh) {
-  _mesh = std::move(mesh);
+  _assignedMesh = std::move(mesh);
   NotifyBoundsChanged();
 }
 
 const MeshPtr& MeshCollider::CurrentMesh() const {
   static const MeshPtr noMesh;
-  if (_mesh) return _mesh;
+  if (_assignedMesh) return _assignedMesh;
   MeshRenderer* renderer = _renderer.Get();
   if (!renderer) _renderer = renderer = Object().Get<MeshRenderer>();
   return renderer ? renderer->SharedMesh() : noMesh;
@@ -54,7 +54,7 @@ std::optional<Collider::LocalHit> MeshCollider::FindHit(const Vector3& origin, c
 // Returns a mask with one bit for each submesh. The bit is set if the submesh is drawn on both sides. If there are more
 // submeshes than materials, the last material applies to the rest.
 std::uint32_t MeshCollider::TwoSidedSubmeshBits() const {
-  if (_mesh || !_renderer) return 0;
+  if (_assignedMesh || !_renderer) return 0;
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();
   std::uint32_t submeshBits = 0;
   for (std::size_t i = 0; i < std::min<std::size_t>(materials.size(), 32); ++i)
@@ -70,7 +70,7 @@ bool MeshCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) 
 
 void MeshCollider::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<MeshCollider&>(copy)._mesh = _mesh;
+  static_cast<MeshCollider&>(copy)._assignedMesh = _assignedMesh;
 }
 
 }  // namespace plom

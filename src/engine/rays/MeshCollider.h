@@ -28,7 +28,7 @@ class MeshCollider : public Collider {
   const MeshTree* Tree() const;  // null without a mesh
   std::uint32_t TwoSidedSubmeshBits() const;
 
-  MeshPtr _mesh;
+  MeshPtr _assignedMesh;  // given to SetMesh()
   mutable Ref<MeshRenderer> _renderer;
   mutable std::weak_ptr<Mesh> _lastMesh;
   mutable const Mesh* _lastMeshAddress = nullptr;

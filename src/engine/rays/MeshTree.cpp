@@ -6,8 +6,8 @@ namespace plom {
 namespace {
 
 // Returns the distance along the ray to the front of a triangle, or a negative number if the ray misses the front. For
-// a common edge, two triangles compute the same number with opposite signs. So a ray exactly through the edge hits one
-// of the two triangles.
+// a common edge, two triangles compute the same number with opposite signs. So a ray exactly through the edge hits at
+// least one of the two triangles.
 double DistanceToFrontFace(const std::array<Vector3, 3>& vertices, const glm::dvec3& origin,
                            const glm::dvec3& direction) {
   constexpr double NO_HIT = -1;
@@ -66,7 +66,7 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _meshVersion(mesh->Versio
   int firstTriangle = 0;
   std::uint32_t submeshBit = 0;
   for (const Submesh& submesh : data.Submeshes) {
-    // Each submesh has a bit of its own, but submesh 31 and all after it share the last one.
+    // Each submesh has its own bit, but submesh 31 and all later submeshes share the last bit.
     submeshBit = submeshBit == 0 ? 1 : std::max(submeshBit << 1, submeshBit);
     if (submesh.Topology != MeshTopology::Triangles) continue;
     const std::size_t submeshTriangleCount = submesh.Indices.size() / 3;
@@ -120,7 +120,7 @@ std::optional<Collider::LocalHit> MeshTree::FindHit(const Vector3& origin, const
 
 bool MeshTree::Overlaps(const Matrix4& meshToBox, const Vector3& halfSize) const {
   const Bounds box{-halfSize, halfSize};
-  const auto hasOverlap = [&](std::uint32_t index) {
+  const auto hasOverlappingTriangle = [&](std::uint32_t index) {
     for (int i = 0; i < _triangleRuns[index].TriangleCount; ++i) {
       std::array<Vector3, 3> vertices = VerticesOf(_triangleRuns[index], i);
       for (Vector3& vertex : vertices) vertex = Vector3(meshToBox * Vector4(vertex, 1));
@@ -128,8 +128,8 @@ bool MeshTree::Overlaps(const Matrix4& meshToBox, const Vector3& halfSize) const
     }
     return false;
   };
-  return _tree.VisitUntil([&](const Bounds& nodeBox) { return nodeBox.Transformed(meshToBox).Intersects(box); },
-                          hasOverlap);
+  return _tree.VisitUntilTrue([&](const Bounds& nodeBox) { return nodeBox.Transformed(meshToBox).Intersects(box); },
+                              hasOverlappingTriangle);
 }
 
 MeshPtr MeshTree::CreateMeshWithTree(MeshData data) {
@@ -141,13 +141,13 @@ MeshPtr MeshTree::CreateMeshWithTree(MeshData data) {
 std::shared_ptr<const MeshTree> MeshTree::Of(const MeshPtr& mesh) {
   const auto* deleter = std::get_deleter<DeleterWithTree>(mesh);
   if (deleter && deleter->Tree->IsUpToDateFor(mesh)) return deleter->Tree;
-  static std::map<std::weak_ptr<Mesh>, std::weak_ptr<const MeshTree>, std::owner_less<>> trees;
-  static std::size_t sizeBeforeCleanup = 256;
-  if (trees.size() > sizeBeforeCleanup) {
-    std::erase_if(trees, [](const auto& item) { return item.second.expired(); });
-    sizeBeforeCleanup = std::max(sizeBeforeCleanup, 2 * trees.size());
+  static std::map<std::weak_ptr<Mesh>, std::weak_ptr<const MeshTree>, std::owner_less<>> cachedTrees;
+  static std::size_t cleanupThreshold = 256;
+  if (cachedTrees.size() > cleanupThreshold) {
+    std::erase_if(cachedTrees, [](const auto& item) { return item.second.expired(); });
+    cleanupThreshold = std::max(cleanupThreshold, 2 * cachedTrees.size());
   }
-  std::weak_ptr<const MeshTree>& cachedTree = trees[mesh];
+  std::weak_ptr<const MeshTree>& cachedTree = cachedTrees[mesh];
   std::shared_ptr<const MeshTree> tree = cachedTree.lock();
   if (!tree || !tree->IsUpToDateFor(mesh)) cachedTree = tree = std::make_shared<MeshTree>(mesh);
   return tree;

@@ -34,8 +34,8 @@ bool UsesClipPlane(const Collider& collider) {
   return material && material->CurrentRenderState().Shader->UsesClipPlane;
 }
 
-// Casts a ray at one collider after another. Transforms the ray to the local space of each collider. If the next
-// collider has the same transform, as is common among lines, the transformed ray is used again.
+// Casts a ray at one collider after another. Transforms the ray to the local space of each collider. Uses the
+// transformed ray again if the next collider has the same transform, as most pipes and cables do.
 class RayCaster {
  public:
   explicit RayCaster(const Ray& ray) : _ray(ray), _clippedMetres(ClippedMetres(ray)) {}
@@ -59,7 +59,7 @@ class RayCaster {
 
  private:
   // The local direction is not normalised, so that distances are in world metres. Mirrored objects need no special
-  // case: in their local space, front faces are still outside.
+  // case, because the mirroring does not change the front faces in local space.
   void TransformRayTo(const SceneObject& object) {
     const Matrix4& localToWorld = object.LocalToWorld();
     if (_localFrame && localToWorld == _localToWorld) return;

@@ -110,7 +110,7 @@ struct Reenabler : Component {
   }
 };
 
-TEST(Objects, ReenabledComponentGetsEveryFrame) {
+TEST(Objects, ReenabledComponentRunsOncePerFrame) {
   HookRig rig;
   const auto object = SceneObject::Create("a");
   auto& firstReenabler = object->Add<Reenabler>();
@@ -217,7 +217,7 @@ TEST(Engine, RunsFramePhasesInOrder) {
   });
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "phone routine input first every timer newcomer late gone draw end");
-  recorder.SetEnabled(false);  // routines and handlers continue
+  recorder.SetEnabled(false);  // routines and frame handlers continue
   rig.RunFrames();
   rig.TheEngine().NotifyPause(true);
   rig.TheEngine().NotifyFocus(false);
@@ -341,10 +341,10 @@ TEST(Objects, DestructionStopsActionsListenersAndRoutines) {
   auto& listener = object->Add<Listener>();
   Event<> event;
   event.AddListener(&listener, &Listener::OnEvent);
-  int postCount = 0, stepCount = 0;
-  listener.Post([&] { ++postCount; });
+  int postedActionCount = 0, stepCount = 0;
+  listener.Post([&] { ++postedActionCount; });
   rig.RunFrames();
-  listener.Post([&] { ++postCount; });
+  listener.Post([&] { ++postedActionCount; });
   object->Add<AddsComponentWhenDisabled>().StepCount = &stepCount;
   const auto version = object->SubtreeVersion();
   DestroyNow(Ref<Component>(&listener));
@@ -354,7 +354,7 @@ TEST(Objects, DestructionStopsActionsListenersAndRoutines) {
   EXPECT_EQ(listener.CallCount, 0);  // the memory of a destroyed component is valid until the frame ends
   Destroy(object);
   rig.RunFrames(3);
-  EXPECT_EQ(postCount, 1);
+  EXPECT_EQ(postedActionCount, 1);
   EXPECT_EQ(stepCount, 1);
 }
 
@@ -425,6 +425,7 @@ TEST(Objects, OtherHooksRunAfterException) {
   EXPECT_EQ(TakeHookCalls(), "a.created a.enabled a.first a.frame");
 }
 
+// Also checks ToEuler(), NearlyEqual(), LookRotation() and SignedAngle().
 TEST(Placement, EulerAnglesRotateClockwise) {
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
@@ -466,18 +467,18 @@ TEST(Placement, ParentChangeKeepsWorldPlacement) {
 }
 
 TEST(Placement, HeadingIgnoresPhoneTilt) {
-  const auto phoneRotation = [](float heading, float lean, float tilt) {
-    return FromEuler({0, heading, 0}) * AngleAxis(lean, FORWARD) * AngleAxis(tilt, RIGHT);
+  const auto phoneRotation = [](float heading, float roll, float tilt) {
+    return FromEuler({0, heading, 0}) * AngleAxis(roll, FORWARD) * AngleAxis(tilt, RIGHT);
   };
-  const auto headingError = [&](float heading, float lean, float tilt) {
-    return std::abs(std::remainder(HeadingOf(phoneRotation(heading, lean, tilt)) - heading, 360.0f));
+  const auto headingError = [&](float heading, float roll, float tilt) {
+    return std::abs(std::remainder(HeadingOf(phoneRotation(heading, roll, tilt)) - heading, 360.0f));
   };
   for (const float heading : {0.0f, 100.0f, 359.0f})
     for (float tilt = -80; tilt <= 130; tilt += 0.5f) {
       EXPECT_LT(headingError(heading, 0, tilt), 0.01f) << tilt;
-      for (const float lean : {-3.0f, 3.0f}) {
-        EXPECT_LT(headingError(heading, lean, tilt), 4) << tilt;
-        EXPECT_LT(std::abs(headingError(heading, lean, tilt) - headingError(heading, lean, tilt + 0.5f)), 0.2f) << tilt;
+      for (const float roll : {-3.0f, 3.0f}) {
+        EXPECT_LT(headingError(heading, roll, tilt), 4) << tilt;
+        EXPECT_LT(std::abs(headingError(heading, roll, tilt) - headingError(heading, roll, tilt + 0.5f)), 0.2f) << tilt;
       }
     }
   // In landscape or upside down, the heading is the camera's direction, even if it points 40 degrees up or down.
@@ -485,7 +486,7 @@ TEST(Placement, HeadingIgnoresPhoneTilt) {
     for (const float pitch : {-40.0f, 0.0f, 40.0f}) EXPECT_NEAR(HeadingOf(FromEuler({pitch, 30, roll})), 30, 0.01f);
 }
 
-TEST(Placement, MovingParentChangesChildsVersion) {
+TEST(Placement, MovingParentChangesChildPlacementVersion) {
   HookRig rig;
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
@@ -511,14 +512,14 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
     const auto parent = SceneObject::Create("mirror");
     parent->SetLocalScale(outerScale);
     parent->SetEuler({0, 30, 0});
-    const auto middle = SceneObject::Create("middle", parent.Get());
-    middle->SetLocalScale(innerScale / glm::abs(outerScale));
-    const auto child = SceneObject::Create("child", middle.Get());
+    const auto middleObject = SceneObject::Create("middle", parent.Get());
+    middleObject->SetLocalScale(innerScale / glm::abs(outerScale));
+    const auto child = SceneObject::Create("child", middleObject.Get());
     child->SetLocalEuler(angles);
-    const auto drawnAxis = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
-    EXPECT_TRUE(NearlyEqual(child->Forward(), drawnAxis(2)));
-    EXPECT_TRUE(NearlyEqual(child->Up(), drawnAxis(1)));
-    EXPECT_TRUE(NearlyEqual(child->Right(), drawnAxis(0)));
+    const auto matrixAxis = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
+    EXPECT_TRUE(NearlyEqual(child->Forward(), matrixAxis(2)));
+    EXPECT_TRUE(NearlyEqual(child->Up(), matrixAxis(1)));
+    EXPECT_TRUE(NearlyEqual(child->Right(), matrixAxis(0)));
     EXPECT_TRUE(NearlyEqual(child->DirectionToLocal(child->Forward()), FORWARD));
 
     const Matrix4 worldMatrix = child->LocalToWorld();
@@ -530,7 +531,7 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
     };
     child->SetParent(nullptr);
     EXPECT_TRUE(isMatrixUnchanged());
-    child->SetParent(middle.Get());
+    child->SetParent(middleObject.Get());
     EXPECT_TRUE(isMatrixUnchanged());
     child->SetRotation(FromEuler(angles));
     EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(angles) * FORWARD));
@@ -579,7 +580,7 @@ TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
   animator.Play("show");
   rig.Wait(0.5);
   EXPECT_NEAR(alpha, 0.5, 0.05);
-  animator.Play("hide");  // the event of the replaced clip is not raised
+  animator.Play("hide");  // stops the clip "show" before its event
   rig.Wait(2);
   EXPECT_EQ(alpha, 0);
   EXPECT_EQ(eventCount, 0);
@@ -598,7 +599,7 @@ TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
                                         {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
   animator.Play("slide");
   rig.RunFrames(3);
-  EXPECT_EQ(eventCount, 4);  // in each frame, the event restarts the clip, up to a count of 4
+  EXPECT_EQ(eventCount, 4);  // the event restarts the clip in each frame, until eventCount is 4
   rig.Wait(2);
   EXPECT_TRUE(NearlyEqual(object->LocalPosition(), {2, 0, 0}));
   EXPECT_NEAR(object->LocalEuler().y, 90, 1e-3);

@@ -87,14 +87,14 @@ Routine WaitAtDepth(int depth) {
   }
 }
 
-Routine WaitFor(RoutineHandle awaited) { co_yield awaited; }
+Routine WaitForRoutine(RoutineHandle awaitedRoutine) { co_yield awaitedRoutine; }
 
-TEST_F(RoutineTest, FreesLongRoutineChainsIteratively) {
+TEST_F(RoutineTest, StopsLongChainWithoutStackOverflow) {
   constexpr int CHAIN_LENGTH = 50000;
   const RoutineHandle deepRoutine = Owner.StartRoutine(WaitAtDepth(CHAIN_LENGTH));
   Rig.RunFrames(CHAIN_LENGTH / 1000 + 1);
   RoutineHandle lastRoutine = deepRoutine;
-  for (int i = 0; i < CHAIN_LENGTH; ++i) lastRoutine = Owner.StartRoutine(WaitFor(lastRoutine));
+  for (int i = 0; i < CHAIN_LENGTH; ++i) lastRoutine = Owner.StartRoutine(WaitForRoutine(lastRoutine));
   EXPECT_TRUE(lastRoutine.IsRunning());
   RoutineHandle(deepRoutine).Stop();
   EXPECT_FALSE(lastRoutine.IsRunning());
@@ -107,7 +107,7 @@ TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
   EXPECT_EQ(endedRoutineCount, 901);
   endedRoutineCount = 0;
   Owner.StartRoutine(CountNestedRoutines(50000, &endedRoutineCount));
-  Rig.RunFrames(200);  // needs many frames, as a routine can resume only 1000 times in each
+  Rig.RunFrames(200);  // many frames, because a routine can resume only 1000 times in a frame
   EXPECT_EQ(endedRoutineCount, 50001);
   EXPECT_GT(Rig.LogCount("resumed 1000 times"), 0);
 }
@@ -136,10 +136,10 @@ TEST_F(RoutineTest, PassesExceptionsToWaitingRoutine) {
   EXPECT_EQ(caughtMessage, "broken condition");
 }
 
-Routine ReportOutcome(RoutineHandle awaited, Steps* steps) {
-  const std::shared_ptr<void> onExit(nullptr, [steps](void*) { steps->push_back("left"); });
+Routine ReportOutcome(RoutineHandle awaitedRoutine, Steps* steps) {
+  const std::shared_ptr<void> exitGuard(nullptr, [steps](void*) { steps->push_back("left"); });
   try {
-    co_yield awaited;
+    co_yield awaitedRoutine;
     steps->push_back("resumed");
   } catch (const std::exception& error) {
     steps->push_back(error.what());

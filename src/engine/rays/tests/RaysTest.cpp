@@ -182,7 +182,7 @@ TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   }
 }
 
-// A new mesh often gets the address of a deleted one.
+// A new mesh often gets the address of a deleted mesh. Here, all meshes have the same address.
 TEST_F(RayCast, NoticesNewMeshAtOldAddress) {
   alignas(Mesh) std::array<std::byte, sizeof(Mesh)> memory;
   auto& collider = CreateCollider<MeshCollider>({0, 0, 0});
@@ -277,7 +277,7 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
 
   objects[100]->SetParent(nullptr);
   root->SetPosition({0, 0, 500});
-  EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // the object stays in place, as it is no longer below the moved root
+  EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // the object has not moved, as it is no longer below the moved root
   objects[100]->SetParent(root.Get(), Keep::LocalPlacement);
   DestroyNow(innerRoot);
   EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);
@@ -307,7 +307,7 @@ TEST_F(RayCast, HitsBackOfTwoSidedMaterials) {
   EXPECT_TRUE(Cast({0, 0, 20}, -FORWARD));
 }
 
-TEST_F(RayCast, IgnoresClippedObjects) {
+TEST_F(RayCast, IgnoresObjectsHiddenByClipPlane) {
   const auto createBox = [this](const char* shader, float metres) {
     auto& renderer = CreateCollider<BoxCollider>({0, 0, metres}).Object().Add<MeshRenderer>();
     renderer.SetSharedMaterial(std::make_shared<Material>(shader));
