@@ -28,11 +28,11 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
 }
 
 Ref<SceneObject> AreaBuilder::CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
-                                                     const std::string& color, std::optional<bool> direction,
+                                                     const std::string& colorHex, std::optional<bool> direction,
                                                      float dashWidth, float dashLength) {
   const auto projection = SceneObject::Create(name);
   auto& renderer = projection->Add<ProjectionRenderer>();
-  renderer.SetColour(HexToColor(color));
+  renderer.SetColour(HexToColor(colorHex));
   renderer.DashLength = dashLength;
   renderer.DashWidth = dashWidth;
   renderer.ShowDirection = direction.has_value();

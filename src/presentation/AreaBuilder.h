@@ -13,7 +13,7 @@ struct AreaBuilder {
   // Creates the mark of a line on the ground. With a direction, the mark has arrows: along the vertices if direction is
   // true, against them if it is false. Sizes are in metres, and dashWidth is half the width of the mark.
   static Ref<SceneObject> CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
-                                                 const std::string& color, std::optional<bool> direction,
+                                                 const std::string& colorHex, std::optional<bool> direction,
                                                  float dashWidth = 0.025f, float dashLength = 0.5f);
 };
 

@@ -15,18 +15,18 @@ const PolygonGeometry* PolygonOf(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 // Returns the type that was recorded. placemark.ObjectType may differ: UnknownLoader changes it from Unknown to Area.
-ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
+ObjectType RecordedType(const PlacemarkBaseDataViewModel& placemark) {
   return placemark.ObjectTypeData ? placemark.ObjectTypeData->ObjectType : placemark.ObjectType;
 }
 
 }  // namespace
 
 void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
-  constexpr std::size_t MIN_POINTS = 3;
+  constexpr std::size_t MIN_POINT_COUNT = 3;
   ValidateGeometryType(placemark, {GeometryType::Polygon});
   const PolygonGeometry* polygon = PolygonOf(placemark);
   if (!polygon) throw std::invalid_argument("Missing polygon geometry for area " + placemark.Id);
-  if (polygon->Points.size() < MIN_POINTS)
+  if (polygon->Points.size() < MIN_POINT_COUNT)
     throw std::invalid_argument(
         Format("Invalid geometry of the area placemarkViewModel with id {0}, area should have at least 3 points, it "
                "has {1}",
@@ -36,34 +36,37 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   constexpr float MAX_SIDE_LENGTH = 20;  // metres; longer sides are divided, so that they follow the ground
   const PolygonGeometry* polygon = PolygonOf(*placemark);
-  const auto* data = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
-  const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
+  const auto* areaData = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
+  const auto extrusion = static_cast<float>(areaData ? areaData->Height.value_or(0) : 0);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
 
-  // ShownHeights() measures from the terrain or the ellipsoid, which already follow the Earth's curvature.
-  const std::vector<double> heights = ShownHeights(*placemark, *polygon);
+  const std::vector<double> shownHeights = ShownHeights(*placemark, *polygon);
   std::vector<Vector3> ring;
   bool isUnderground = true;
   for (const PointGeometry& point : polygon->Points) {
-    const double altitude = heights[ring.size()];
+    const double altitude = shownHeights[ring.size()];
     Vector3 vertex = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
-    const Vector3 top = vertex + UP * std::max(extrusion, 0.0f);
+    const Vector3 topVertex = vertex + UP * std::max(extrusion, 0.0f);
+    // The calculated height is relative to the plane that touches the Earth at the origin. The area needs its height
+    // above the terrain or the ellipsoid instead, as these already follow the Earth's curvature.
     vertex.y = static_cast<float>(altitude);
-    isUnderground = isUnderground && (isAbsolute ? IsUnderground(top, true) : vertex.y + std::max(extrusion, 0.0f) < 0);
+    isUnderground =
+        isUnderground && (isAbsolute ? IsUnderground(topVertex, true) : vertex.y + std::max(extrusion, 0.0f) < 0);
     ring.push_back(vertex);
   }
   ring.push_back(ring.front());
   std::vector<Vector3> detailedRing = ProceduralMeshUtils::DetailLineVertices(ring, MAX_SIDE_LENGTH);
-  std::vector<float> altitudes;
-  for (const Vector3& vertex : detailedRing) altitudes.push_back(vertex.y);
+  std::vector<float> detailedAltitudes;
+  for (const Vector3& vertex : detailedRing) detailedAltitudes.push_back(vertex.y);
 
   const std::string name = FormPlacemarkName(*placemark);
   const auto container = SceneObject::Create(name);
   const auto area =
-      AreaBuilder::CreateArea(name, placemark->MainColor, OriginalType(*placemark), extrusion, std::move(detailedRing));
+      AreaBuilder::CreateArea(name, placemark->MainColor, RecordedType(*placemark), extrusion, std::move(detailedRing));
   area->SetParent(&*container);
   area->Add<PlacemarkController>().PlacemarkViewModel = placemark;
-  area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(altitudes), HeightReferenceFor(isAbsolute));
+  area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(detailedAltitudes),
+                                  HeightReferenceFor(isAbsolute));
 
   const auto projection = CreateLineProjection(*placemark, ring, 0, {});
   ConfigureInformationHelper(*container, *area, *projection, *placemark, isUnderground);

@@ -5,18 +5,19 @@ namespace {
 
 using enum BarycentricMarker;
 
-// If the vertex x of a triangle has a marker, gives the other two markers to its vertices y and z. They keep markers
-// that they already have.
+// The parameters are the markers of a triangle's vertices. If x is set, y and z get the other two markers, unless they
+// are set already.
 void AssignOtherMarkers(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
-  const BarycentricMarker firstOther = x == First ? Second : First, secondOther = x == Third ? Second : Third;
+  const BarycentricMarker firstOtherMarker = x == First ? Second : First,
+                          secondOtherMarker = x == Third ? Second : Third;
   if (y == None && z == None) {
-    y = firstOther;
-    z = secondOther;
+    y = firstOtherMarker;
+    z = secondOtherMarker;
     return;
   }
-  if (y == None) y = z == secondOther ? firstOther : secondOther;
-  if (z == None) z = y == secondOther ? firstOther : secondOther;
+  if (y == None) y = z == secondOtherMarker ? firstOtherMarker : secondOtherMarker;
+  if (z == None) z = y == secondOtherMarker ? firstOtherMarker : secondOtherMarker;
 }
 
 }  // namespace

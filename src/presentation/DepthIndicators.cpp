@@ -25,16 +25,16 @@ Ref<SceneObject> AddBarPart(SceneObject& bar, const char* name, const MeshPtr& m
 }
 
 struct BarEnds {
-  float LowerHeight, UpperHeight;
+  float LowerEndHeight, UpperEndHeight;
 };
 
 // Moves the caps of a depth bar to its ends, and stretches the bar between them. The bar's mesh is 1 m high.
 void StretchBar(const BarEnds& ends, SceneObject& lowerCap, SceneObject& upperCap, SceneObject& bar) {
-  SetYPosition(lowerCap, ends.LowerHeight, false);
-  SetYPosition(upperCap, ends.UpperHeight, false);
-  SetYPosition(bar, (ends.LowerHeight + ends.UpperHeight) / 2, false);
+  SetYPosition(lowerCap, ends.LowerEndHeight, false);
+  SetYPosition(upperCap, ends.UpperEndHeight, false);
+  SetYPosition(bar, (ends.LowerEndHeight + ends.UpperEndHeight) / 2, false);
   const Vector3 scale = bar.LocalScale();
-  bar.SetLocalScale({scale.x, ends.UpperHeight - ends.LowerHeight, scale.z});
+  bar.SetLocalScale({scale.x, ends.UpperEndHeight - ends.LowerEndHeight, scale.z});
 }
 
 }  // namespace
@@ -75,9 +75,9 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
   const auto moveTextTo = [&](float heightRatio) {
     SetYPosition(*_text, std::lerp(lowerBound, upperBound, heightRatio), false);
     if (!camera) return true;
-    const Vector3 pixel = camera->WorldToScreen(_text->Position());
-    const Vector2 viewportPosition = Vector2(pixel) / camera->SizeInPixels();
-    return pixel.z > 0 && viewportPosition.x >= 0 && viewportPosition.x <= 1 && viewportPosition.y >= 0.15f &&
+    const Vector3 screenPosition = camera->WorldToScreen(_text->Position());
+    const Vector2 viewportPosition = Vector2(screenPosition) / camera->SizeInPixels();
+    return screenPosition.z > 0 && viewportPosition.x >= 0 && viewportPosition.x <= 1 && viewportPosition.y >= 0.15f &&
            viewportPosition.y <= 0.75f;
   };
   const std::array heightRatios{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};

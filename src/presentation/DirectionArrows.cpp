@@ -13,13 +13,13 @@ constexpr const char* ARROWS_NAME = "Arrows";
 const MeshData& ArrowMesh() {
   constexpr float HALF_WIDTH = 0.1f, HALF_LENGTH = 0.12f, NOTCH = 0.06f;  // metres
   static const MeshData arrow = [] {
-    MeshData data;
-    data.Positions = {
+    MeshData mesh;
+    mesh.Positions = {
         {0, HALF_LENGTH, 0}, {HALF_WIDTH, -HALF_LENGTH, 0}, {0, -NOTCH, 0}, {-HALF_WIDTH, -HALF_LENGTH, 0}};
-    data.Uv0.assign(data.Positions.size(), Vector4(0));
-    data.Indices() = {0, 1, 2, 0, 2, 3};
-    data.RecalculateNormals();
-    return data;
+    mesh.Uv0.assign(mesh.Positions.size(), Vector4(0));
+    mesh.Indices() = {0, 1, 2, 0, 2, 3};
+    mesh.RecalculateNormals();
+    return mesh;
   }();
   return arrow;
 }
@@ -58,8 +58,8 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
   if (isArrowsObjectNew) arrowsObject = SceneObject::Create(ARROWS_NAME, &object);
   auto& renderer = arrowsObject->GetOrAdd<MeshRenderer>();
   renderer.SetSharedMesh(std::make_shared<Mesh>(MergeMeshes(arrows)));
-  if (isArrowsObjectNew || !style.IsOnMap)
-    renderer.SetSharedMaterial(style.ArrowMaterial);  // not again on a map, where ClippableObject has replaced it
+  // On a map, existing arrows keep the material that ClippableObject has created for them.
+  if (isArrowsObjectNew || !style.IsOnMap) renderer.SetSharedMaterial(style.ArrowMaterial);
   if (isArrowsObjectNew && style.IsOnMap) arrowsObject->Add<ClippableObject>();
 }
 

@@ -15,12 +15,12 @@ double ClockwiseTurn(const Vector2& a, const Vector2& b, const Vector2& c) {
 
 // Returns the area of the ring. It is positive if the ring is clockwise, otherwise negative.
 double SignedArea(const std::vector<Vector2>& ring) {
-  double doubleArea = 0;
+  double twiceArea = 0;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector2 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    doubleArea += (double(b.x) - a.x) * (double(a.y) + b.y);
+    twiceArea += (double(b.x) - a.x) * (double(a.y) + b.y);
   }
-  return doubleArea / 2;
+  return twiceArea / 2;
 }
 
 bool IsInsideTriangle(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
@@ -96,10 +96,10 @@ MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
   MeshData mesh;
   for (const std::vector<Vector3>& simpleRing : CutAtCrossings(ring)) {
     const MeshData prism = CreatePrism(simpleRing, extrusion);
-    const auto firstIndex = static_cast<std::uint32_t>(mesh.Positions.size());
+    const auto firstPrismVertex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.insert(mesh.Positions.end(), prism.Positions.begin(), prism.Positions.end());
     mesh.Uv0.insert(mesh.Uv0.end(), prism.Uv0.begin(), prism.Uv0.end());
-    for (const std::uint32_t index : prism.Indices()) mesh.Indices().push_back(firstIndex + index);
+    for (const std::uint32_t index : prism.Indices()) mesh.Indices().push_back(firstPrismVertex + index);
   }
   mesh.RecalculateNormals();
   return mesh;

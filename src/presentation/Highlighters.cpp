@@ -74,7 +74,7 @@ Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Col
   object.SetActive(false);
   const auto colouredCopy = Copy(object, object.Parent());
   DestroyNow(Ref<Component>(colouredCopy->Get<OnSurfaceObject>()));
-  _originalController = &originalController;
+  _originalPlacemarkController = &originalController;
   _colouredCopy = colouredCopy->Get<PlacemarkController>();
   _placemark = placemark;
   placemark->SetHighlightedPlacemarkController(*_colouredCopy);
@@ -96,8 +96,9 @@ void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const 
 void PointObjectHighligher::UndoHighlightObject() {
   if (_colouredCopy) Destroy(Ref<SceneObject>(&_colouredCopy->Object()));
   if (const PlacemarkRefPtr placemark = _placemark.lock()) placemark->RemoveHighlightedPlacemarkController();
-  if (_originalController) _originalController->Object().SetActive(_originalController->IsShowAfterUndohighlight);
-  _colouredCopy = _originalController = nullptr;
+  if (_originalPlacemarkController)
+    _originalPlacemarkController->Object().SetActive(_originalPlacemarkController->IsShowAfterUndohighlight);
+  _colouredCopy = _originalPlacemarkController = nullptr;
 }
 
 void PointObjectHighligher::HideHighlightObject() {

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Creates the highlighter of one placemark. Each placemark needs its own, which stores the original look.
+// Creates the highlighter of one placemark. Placemarks can't share a highlighter, as it stores the original look.
 std::shared_ptr<IHighlighter> CreateHighlighter(ObjectType type);
 
 // Highlighter of areas, BIM elements and records of unknown type. Their look does not change.
@@ -48,7 +48,7 @@ class PointObjectHighligher : public IHighlighter {
   virtual void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const;
 
  private:
-  Ref<PlacemarkController> _originalController, _colouredCopy;
+  Ref<PlacemarkController> _originalPlacemarkController, _colouredCopy;
   std::weak_ptr<PlacemarkRef> _placemark;
 };
 
@@ -58,7 +58,7 @@ class PointWithoutProjectionHighlighter : public PointObjectHighligher {
   void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;
 };
 
-// Like PointObjectHighligher, but only the first text changes its colour.
+// Like PointObjectHighligher, but colours only the first text among the copied objects, and no meshes.
 class TextHighlighter : public PointObjectHighligher {
  protected:
   void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;

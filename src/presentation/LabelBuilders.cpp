@@ -26,7 +26,8 @@ MeshPtr FlatMesh(const std::vector<Vector2>& vertices) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// Returns a drop with its tip down, at the origin. tipLength is the distance from the tip to the drop's circle.
+// Returns the mesh of a drop. Its tip is at the origin and points down. tipLength is the distance from the tip up to
+// the drop's circle.
 MeshPtr DropMesh(float tipLength) {
   constexpr int ARC_SEGMENTS = 24;
   constexpr float RADIUS = MARKER_SIZE * 0.4f;
@@ -70,11 +71,11 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   const auto visibleParts = SceneObject::Create("Look", &*label);
   const auto material = std::make_shared<Material>("Label");
   material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.MainColor)));
-  const auto group = SceneObject::Create("LayoutGroup", &*visibleParts);
-  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
-  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);
+  const auto layoutGroup = SceneObject::Create("LayoutGroup", &*visibleParts);
+  AddText(*layoutGroup, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
+  AddText(*layoutGroup, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);
   for (const auto& [name, parent, mesh] :
-       {std::tuple{"Riser", &*group, RiserMesh()},
+       {std::tuple{"Riser", &*layoutGroup, RiserMesh()},
         std::tuple{"Marker", &*visibleParts, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
     auto& renderer = SceneObject::Create(name, parent)->Add<MeshRenderer>();
     renderer.SetSharedMesh(mesh);
@@ -109,16 +110,16 @@ std::vector<RelativeToVerticesLabelDto> FindLabelPositions(const std::vector<Vec
 // Moves each vertex 1 m into the area, so that the labels are not on its edge.
 std::vector<Vector3> MoveInwards(const std::vector<Vector3>& ring) {
   constexpr float MOVE_DISTANCE = 1;
-  float signedDoubleArea = 0;  // positive if the ring runs clockwise, seen from above
+  float twiceSignedArea = 0;  // positive if the ring runs clockwise, seen from above
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    signedDoubleArea += (b.x - a.x) * (a.z + b.z);
+    twiceSignedArea += (b.x - a.x) * (a.z + b.z);
   }
   std::vector<Vector3> movedRing;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 toNext = DirectionOf(ring[(i + 1) % ring.size()] - ring[i]);
     const Vector3 toPrevious = DirectionOf(ring[(i + ring.size() - 1) % ring.size()] - ring[i]);
-    const bool isCornerConvex = glm::cross(toNext, toPrevious).y * (signedDoubleArea > 0 ? 1.0f : -1.0f) > 0;
+    const bool isCornerConvex = glm::cross(toNext, toPrevious).y * (twiceSignedArea > 0 ? 1.0f : -1.0f) > 0;
     movedRing.push_back(ring[i] + DirectionOf(toNext + toPrevious) * (isCornerConvex ? MOVE_DISTANCE : -MOVE_DISTANCE));
   }
   return movedRing;
@@ -143,8 +144,8 @@ Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel
 std::vector<RelativeToVerticesLabelDto> LineLabelBuilder::GetLineLabelsDto(const std::vector<Vector3>& vertices,
                                                                            float spacing) {
   const float length = LengthOf(vertices);
-  const int segmentCount = std::max(static_cast<int>(length / spacing), 2);
-  return FindLabelPositions(vertices, length / static_cast<float>(segmentCount), segmentCount - 1);
+  const int partCount = std::max(static_cast<int>(length / spacing), 2);
+  return FindLabelPositions(vertices, length / static_cast<float>(partCount), partCount - 1);
 }
 
 void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,

@@ -22,7 +22,7 @@ void AbstractLabelController::UpdateLabelPosition() {
   if (_isLabelOnGround)
     _visibleParts->SetPosition(_scene->GetLandscape().GetSurfacePoint(_visibleParts->Position()));
   else
-    SetYPosition(Object(), LabelHeight(), true);
+    SetYPosition(Object(), LabelLocalY(), true);
 }
 
 void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
@@ -33,7 +33,7 @@ void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneOb
   Initialize(scene, visibleParts);
 }
 
-float RelativeToSurfaceLabelController::LabelHeight() {
+float RelativeToSurfaceLabelController::LabelLocalY() {
   _surfaceHeight = _heightReference.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
   return _altitude + _surfaceHeight;
 }
@@ -49,7 +49,7 @@ void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneO
   Initialize(scene, visibleParts);
 }
 
-float RelativeToVerticesLabelController::LabelHeight() {
+float RelativeToVerticesLabelController::LabelLocalY() {
   const std::vector<Vector3>& vertices = _line->Vertices();
   return std::lerp(vertices.at(_positionOnLine.Start).y, vertices.at(_positionOnLine.Start + 1).y,
                    _positionOnLine.RatioAlongSegment) +

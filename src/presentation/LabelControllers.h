@@ -7,14 +7,15 @@
 
 namespace plom {
 
-// Base class of the label controllers. A label is a child of the placemark's container, and normally the parent of its
-// visible parts. In scene modes with labels on the ground, the visible parts are a child of the terrain's root, so that
-// they move with the terrain even if the placemark has an absolute height.
+// Base class of the label controllers. Normally, the visible parts are a child of the label. In scene modes with labels
+// on the ground, they are a child of the terrain's root, so that they move with the terrain even if the placemark has
+// an absolute height.
 class AbstractLabelController : public Component {
  public:
+  // Moves the visible parts onto the ground or above the object, as the scene mode requires.
   void UpdateMovableStrategy(SceneMode mode);
   void UpdateLabelPosition();
-  // Returns the object that contains the visible parts. It is at the foot of the label.
+  // Returns the parent object of the visible parts. Its position is the foot of the label.
   const SceneObject& VisibleParts() const { return *_visibleParts; }
 
   void OnFirstFrame() override { UpdateLabelPosition(); }
@@ -23,7 +24,7 @@ class AbstractLabelController : public Component {
  protected:
   void Initialize(ISceneReferenceFrame& scene, SceneObject& visibleParts);
   // Returns the label's local y in scene modes that show the label above the object.
-  virtual float LabelHeight() = 0;
+  virtual float LabelLocalY() = 0;
 
  private:
   Ref<ISceneReferenceFrame> _scene;
@@ -39,7 +40,7 @@ class RelativeToSurfaceLabelController : public AbstractLabelController {
             float altitude);
 
  protected:
-  float LabelHeight() override;
+  float LabelLocalY() override;
 
  private:
   HeightReference _heightReference;
@@ -60,7 +61,7 @@ class RelativeToVerticesLabelController : public AbstractLabelController {
             const RelativeToVerticesLabelDto& position, float metresAboveLine);
 
  protected:
-  float LabelHeight() override;
+  float LabelLocalY() override;
 
  private:
   Ref<VertexRenderer> _line;

@@ -12,7 +12,7 @@ using ProceduralMeshUtils::PointsToLineVertices;
 // Describes the texture coordinate of a rectangle's corner: 0 or 1 across the ribbon, and whether the corner is at the
 // end of the segment.
 struct Corner {
-  float RatioAcross;
+  float RatioAcrossRibbon;
   bool IsAtSegmentEnd;
 };
 
@@ -26,7 +26,8 @@ std::vector<Vector2> CreateUvs(std::size_t uvCount, const Points& points, const 
     const float endDistance = startDistance + glm::distance(points[i], points[i + 1]);
     for (const Corner& corner : corners)
       if (writtenCount < uvCount)
-        uvs[writtenCount++] = {corner.RatioAcross, (corner.IsAtSegmentEnd ? endDistance : startDistance) / totalLength};
+        uvs[writtenCount++] = {corner.RatioAcrossRibbon,
+                               (corner.IsAtSegmentEnd ? endDistance : startDistance) / totalLength};
     startDistance = endDistance;
   }
   return uvs;

@@ -29,19 +29,19 @@ std::vector<Vector3> SplitLongSegments(const std::vector<Vector3>& line) {
 
 void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
-  const auto throwInvalid = [&](const std::string& problem) {
+  const auto throwInvalidGeometry = [&](const std::string& problem) {
     throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " +
                                 problem);
   };
   if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
     const std::size_t geometryCount = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
-    if (geometryCount != 1) throwInvalid(Format("multigeometry should have 1 line, it has {0}", geometryCount));
+    if (geometryCount != 1) throwInvalidGeometry(Format("multigeometry should have 1 line, it has {0}", geometryCount));
     const GeometryType type = multiGeometry->Geometries.front()->GeometryType;
     if (type != GeometryType::Line)
-      throwInvalid(Format("multigeometry should have 1 line, type is incorrect {0}", type));
+      throwInvalidGeometry(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
   const std::size_t pointCount = placemark.GetLineGeometry().at(0)->Points.size();
-  if (pointCount < 2) throwInvalid(Format("line should have at least 2 points, it has {0}", pointCount));
+  if (pointCount < 2) throwInvalidGeometry(Format("line should have at least 2 points, it has {0}", pointCount));
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,

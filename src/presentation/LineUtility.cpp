@@ -42,7 +42,9 @@ std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
   std::vector<LineNode> nodes{node};
-  float directionSign = 1;  // -1 after the line has turned back: with nodes that point forwards, it would be twisted
+  // Changes where the line turns back. Otherwise, the left and the right edge would swap sides there, and the strip
+  // would be twisted.
+  float directionSign = 1;
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
     const float cornerDegrees = AngleBetween(c - b, a - b);
@@ -63,8 +65,8 @@ std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float
 std::vector<Vector3> EdgesOfRoundedLine(const std::vector<Vector3>& line, float radius) {
   std::vector<Vector3> edges;
   for (const LineNode& node : NodesOfRoundedLine(line, radius)) {
-    const Vector3 right = node.Rotation * RIGHT * radius;
-    edges.insert(edges.end(), {node.Position - right, node.Position + right});
+    const Vector3 toRightEdge = node.Rotation * RIGHT * radius;
+    edges.insert(edges.end(), {node.Position - toRightEdge, node.Position + toRightEdge});
   }
   return edges;
 }

@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// False if the name could lead out of the folder. Records come from servers, so their names are not safe.
+// False if the name could lead out of the folder. The names in records come from servers, so they may be unsafe.
 bool IsSafeFileName(const std::string& fileName) {
   return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
 }
@@ -59,7 +59,7 @@ TexturePtr MeshLibraryProvider::DefaultMeshSprite() {
   return picture;
 }
 
-Ref<SceneObject> MeshLibraryProvider::CreateMesh(const std::string& fileName) {
+Ref<SceneObject> MeshLibraryProvider::CreateMeshObject(const std::string& fileName) {
   const auto path = ResourceFolder() / "MeshLibrary" / "Meshes" / (fileName + ".obj");
   if (!IsSafeFileName(fileName) || !std::filesystem::exists(path))
     throw std::invalid_argument("File with name '" + fileName + "' does not exist.");

@@ -11,7 +11,7 @@ struct ManholeParts {
   Ref<SceneObject> Body;
   Ref<SceneObject> Cover;
   Ref<SceneObject> LowerPart;        // null if there is none
-  Vector3 LowerPartToBodyOffset{0};  // position relative to the body, which the caller must set
+  Vector3 LowerPartToBodyOffset{0};  // from Body to LowerPart; the caller must move LowerPart there
 };
 
 struct ObsoleteManholeBuilder {

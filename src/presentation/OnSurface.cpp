@@ -21,9 +21,9 @@ float HorizontalDistance(const Vector3& point, const Vector3& from, const Vector
 }  // namespace
 
 std::optional<float> HeightReference::SurfaceHeightAt(const Vector3& worldPoint) const {
-  const auto surface = Surface->FindSurfacePoint(worldPoint);
-  if (!surface) return std::nullopt;
-  return surface->y - Root->Position().y;
+  const auto surfacePoint = Surface->FindSurfacePoint(worldPoint);
+  if (!surfacePoint) return std::nullopt;
+  return surfacePoint->y - Root->Position().y;
 }
 
 void SurfaceFollower::FollowSurface(const HeightReference& heightReference) {
@@ -32,18 +32,18 @@ void SurfaceFollower::FollowSurface(const HeightReference& heightReference) {
   _heightReference = heightReference;
   if (!heightReference.SurfaceChanged) return;
   _followerRegistry = &_heightReference.Root->GetOrAdd<SurfaceFollowerRegistry>();
-  _registryIndex = _followerRegistry->Add(*this, *heightReference.SurfaceChanged);
+  _indexInRegistry = _followerRegistry->Add(*this, *heightReference.SurfaceChanged);
 }
 
 SurfaceFollower::~SurfaceFollower() {
-  if (_followerRegistry) _followerRegistry->Remove(_registryIndex);
+  if (_followerRegistry) _followerRegistry->Remove(_indexInRegistry);
 }
 
 void SurfaceFollower::OnFirstFrame() {
   if (!_heightReference.Surface)
     throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
-  if (_followerRegistry) _followerRegistry->CacheBounds(_registryIndex);
+  if (_followerRegistry) _followerRegistry->CacheBounds(_indexInRegistry);
 }
 
 void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
@@ -133,7 +133,7 @@ void OnSurfaceLine::UpdateHeight() {
     surfaceHeight = _surfaceLevels[i].value_or(surfaceHeight);
     vertices[i].y = _initialAltitudes[i] + surfaceHeight;
   }
-  // Logs an error if the surface is unknown and never changes. Terrain may load later.
+  // Logs an error if the surface is unknown and never changes. Other surfaces, such as terrain, may load later.
   const bool canSurfaceChange = GetHeightReference().SurfaceChanged != nullptr;
   if (firstKnownHeight == _surfaceLevels.end() && !canSurfaceChange && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
@@ -141,7 +141,7 @@ void OnSurfaceLine::UpdateHeight() {
     log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position",
                         Format("({0}, {1}, {2})", lineStart.x, lineStart.y, lineStart.z));
   }
-  if (vertices != _renderer->Vertices()) {  // rebuilds only lines whose surface has changed
+  if (vertices != _renderer->Vertices()) {  // rebuilds the mesh only if a height has changed
     _renderer->SetVertices(std::move(vertices));
     _renderer->Rebuild();
   }

@@ -30,7 +30,7 @@ class SurfaceFollower : public Component {
 
   ~SurfaceFollower() override;
   virtual void UpdateHeight() = 0;
-  virtual std::size_t UpdateCost() const = 0;  // cost of an update, measured in vertices of a line
+  virtual std::size_t CostOfUpdate() const = 0;                                      // measured in vertices of a line
   virtual bool IsWithinDistance(float metres, const Vector3& worldPoint) const = 0;  // ignores differences in height
   void OnFirstFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -44,7 +44,7 @@ class SurfaceFollower : public Component {
  private:
   HeightReference _heightReference;
   Ref<class SurfaceFollowerRegistry> _followerRegistry;  // null if the surface never changes, and in copies
-  std::size_t _registryIndex = 0;                        // of this component in the registry
+  std::size_t _indexInRegistry = 0;
 };
 
 // Moves one object: its local y is its altitude plus the height of the surface.
@@ -54,7 +54,7 @@ class OnSurfaceObject : public SurfaceFollower {
 
   void Init(double altitude, const HeightReference& heightReference);
   void UpdateHeight() override;
-  std::size_t UpdateCost() const override { return 3; }
+  std::size_t CostOfUpdate() const override { return 3; }
   bool IsWithinDistance(float metres, const Vector3& worldPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -65,11 +65,11 @@ class OnSurfaceObject : public SurfaceFollower {
 // Moves each vertex of a line or area separately.
 class OnSurfaceLine : public SurfaceFollower {
  public:
-  // initialAltitudes are the heights of the vertices above the surface. Throws std::invalid_argument if their number is
-  // wrong.
+  // initialAltitudes are the heights of the vertices above the surface. Throws std::invalid_argument if the renderer
+  // has another number of vertices.
   void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& heightReference);
   void UpdateHeight() override;
-  std::size_t UpdateCost() const override { return _initialAltitudes.size(); }
+  std::size_t CostOfUpdate() const override { return _initialAltitudes.size(); }
   bool IsWithinDistance(float metres, const Vector3& worldPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

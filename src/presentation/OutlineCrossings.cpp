@@ -11,14 +11,14 @@ namespace {
 
 using Ring = std::vector<Vector3>;
 
-using Horizontal = glm::dvec2;  // x and z of a position
+using HorizontalVector = glm::dvec2;  // x and z of a position or direction
 
-Horizontal HorizontalOf(const Vector3& position) { return {position.x, position.z}; }
-double Cross(const Horizontal& a, const Horizontal& b) { return a.x * b.y - a.y * b.x; }
+HorizontalVector HorizontalPartOf(const Vector3& position) { return {position.x, position.z}; }
+double Cross(const HorizontalVector& a, const HorizontalVector& b) { return a.x * b.y - a.y * b.x; }
 
 // True if the directions are nearly parallel. Such sides do not count as crossing: an outline may be connected to its
 // hole by two sides in the same place, which cross only because of rounding errors.
-bool AreNearlyParallel(const Horizontal& a, const Horizontal& b) {
+bool AreNearlyParallel(const HorizontalVector& a, const HorizontalVector& b) {
   constexpr double MIN_ANGLE = 0.001;  // radians
   return std::abs(Cross(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
 }
@@ -26,21 +26,24 @@ bool AreNearlyParallel(const Horizontal& a, const Horizontal& b) {
 // A point where two sides of the ring meet. A side is identified by the index of its first vertex.
 struct Intersection {
   std::size_t FirstSide, SecondSide;
-  float FirstRatio, SecondRatio;  // position on the side, from 0 to 1
+  float RatioOnFirstSide, RatioOnSecondSide;  // from 0 to 1
 };
 
 bool IsAtVertex(double ratio) { return ratio == 0 || ratio == 1; }
 
-std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first, std::size_t second) {
-  const Horizontal a = HorizontalOf(ring[first]), firstSide = HorizontalOf(ring[(first + 1) % ring.size()]) - a;
-  const Horizontal b = HorizontalOf(ring[second]), secondSide = HorizontalOf(ring[(second + 1) % ring.size()]) - b;
-  if (AreNearlyParallel(firstSide, secondSide)) return {};
-  const double cross = Cross(firstSide, secondSide);
-  const double firstRatio = Cross(b - a, secondSide) / cross, secondRatio = Cross(b - a, firstSide) / cross;
+std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t firstSide, std::size_t secondSide) {
+  const HorizontalVector a = HorizontalPartOf(ring[firstSide]),
+                         firstDirection = HorizontalPartOf(ring[(firstSide + 1) % ring.size()]) - a;
+  const HorizontalVector b = HorizontalPartOf(ring[secondSide]),
+                         secondDirection = HorizontalPartOf(ring[(secondSide + 1) % ring.size()]) - b;
+  if (AreNearlyParallel(firstDirection, secondDirection)) return {};
+  const double crossProduct = Cross(firstDirection, secondDirection);
+  const double firstRatio = Cross(b - a, secondDirection) / crossProduct,
+               secondRatio = Cross(b - a, firstDirection) / crossProduct;
   const bool isOnBothSides = firstRatio >= 0 && firstRatio <= 1 && secondRatio >= 0 && secondRatio <= 1;
   if (!isOnBothSides || (IsAtVertex(firstRatio) && IsAtVertex(secondRatio)))
     return {};  // sides that only meet at their ends do not count
-  return Intersection{first, second, static_cast<float>(firstRatio), static_cast<float>(secondRatio)};
+  return Intersection{firstSide, secondSide, static_cast<float>(firstRatio), static_cast<float>(secondRatio)};
 }
 
 // Returns the points where sides of the ring meet, or nullopt if there are too many.
@@ -71,10 +74,11 @@ Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>&
   };
   std::vector<Vertex> vertices;
   for (std::size_t side = 0; side < ring.size(); ++side) vertices.push_back({side, 0, ring[side]});
-  for (const auto& [first, second, firstRatio, secondRatio] : intersections) {
-    const Vector3 position = IsAtVertex(secondRatio) ? positionOn(second, secondRatio) : positionOn(first, firstRatio);
-    if (!IsAtVertex(firstRatio)) vertices.push_back({first, firstRatio, position});
-    if (!IsAtVertex(secondRatio)) vertices.push_back({second, secondRatio, position});
+  for (const auto& [firstSide, secondSide, firstRatio, secondRatio] : intersections) {
+    const Vector3 position =
+        IsAtVertex(secondRatio) ? positionOn(secondSide, secondRatio) : positionOn(firstSide, firstRatio);
+    if (!IsAtVertex(firstRatio)) vertices.push_back({firstSide, firstRatio, position});
+    if (!IsAtVertex(secondRatio)) vertices.push_back({secondSide, secondRatio, position});
   }
   std::ranges::stable_sort(vertices, {},
                            [](const Vertex& vertex) { return std::pair(vertex.Side, vertex.RatioOnSide); });
@@ -85,17 +89,18 @@ Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>&
 }
 
 // True if the ring crosses itself at these two vertices, which have the same position. False if it only touches itself.
-bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
+bool CrossesItselfAt(const Ring& ring, std::size_t firstVertex, std::size_t secondVertex) {
   const auto directionFrom = [&](std::size_t from, std::size_t steps) {
-    return HorizontalOf(ring[(from + steps) % ring.size()]) - HorizontalOf(ring[from]);
+    return HorizontalPartOf(ring[(from + steps) % ring.size()]) - HorizontalPartOf(ring[from]);
   };
-  const Horizontal toNext = directionFrom(first, 1), toPrevious = directionFrom(first, ring.size() - 1);
-  const std::array otherDirections{directionFrom(second, 1), directionFrom(second, ring.size() - 1)};
-  for (const Horizontal& otherDirection : otherDirections)
+  const HorizontalVector toNext = directionFrom(firstVertex, 1),
+                         toPrevious = directionFrom(firstVertex, ring.size() - 1);
+  const std::array otherDirections{directionFrom(secondVertex, 1), directionFrom(secondVertex, ring.size() - 1)};
+  for (const HorizontalVector& otherDirection : otherDirections)
     if ((AreNearlyParallel(toNext, otherDirection) && glm::dot(toNext, otherDirection) > 0) ||
         (AreNearlyParallel(toPrevious, otherDirection) && glm::dot(toPrevious, otherDirection) > 0))
       return false;
-  const auto isLeftOfPath = [&](const Horizontal& otherDirection) {
+  const auto isLeftOfPath = [&](const HorizontalVector& otherDirection) {
     const bool isLeftOfNext = Cross(toNext, otherDirection) > 0,
                isLeftOfPrevious = Cross(otherDirection, toPrevious) > 0;
     return Cross(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
@@ -130,20 +135,20 @@ std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
   return rings;
 }
 
-double DoubleAreaOf(const Ring& ring) {
+double TwiceAreaOf(const Ring& ring) {
   double sum = 0;
   for (std::size_t i = 0; i < ring.size(); ++i)
-    sum += Cross(HorizontalOf(ring[i]), HorizontalOf(ring[(i + 1) % ring.size()]));
+    sum += Cross(HorizontalPartOf(ring[i]), HorizontalPartOf(ring[(i + 1) % ring.size()]));
   return std::abs(sum);
 }
 
 // Removes rings that lie inside another ring, as the area of the outer ring includes theirs.
 std::vector<Ring> WithoutInnerRings(std::vector<Ring> rings) {
-  std::ranges::stable_sort(rings, std::greater(), DoubleAreaOf);
+  std::ranges::stable_sort(rings, std::greater(), TwiceAreaOf);
   std::vector<Ring> outerRings;
   std::vector<std::vector<Vector2d>> outlines;
   for (Ring& ring : rings) {
-    const Horizontal pointOnSide = (HorizontalOf(ring[0]) + HorizontalOf(ring[1])) / 2.0;
+    const HorizontalVector pointOnSide = (HorizontalPartOf(ring[0]) + HorizontalPartOf(ring[1])) / 2.0;
     if (std::ranges::any_of(outlines, [&](const auto& outline) {
           return IsPointInPolygon(outline, {pointOnSide.x, pointOnSide.y});
         }))

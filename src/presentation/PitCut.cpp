@@ -5,9 +5,11 @@
 namespace plom {
 namespace {
 
-constexpr int PIT_SIDES = 32;            // corners of the polygon that represents the round pit
-constexpr float RIM_OVERLAP = 0.005f;    // metres by which marks extend over the pit's edge
-const Vector4 WALL_UV{1, 0.001f, 0, 0};  // inside the first dash: marks up to 500 m long have no gaps on the wall
+constexpr int PIT_SIDE_COUNT = 32;     // of the polygon that represents the round pit
+constexpr float RIM_OVERLAP = 0.005f;  // metres by which marks extend over the pit's edge
+// Texture coordinates of the strips on the pit's wall. They are inside the first dash if the mark is up to 500 m long,
+// so that the strips have no gaps.
+const Vector4 WALL_UV{1, 0.001f, 0, 0};
 
 struct Vertex {
   Vector3 Position;
@@ -74,8 +76,8 @@ void AddWalls(MeshData& mesh, const Face& removedPiece, const PitSide& side, con
 
 std::vector<PitSide> SidesOf(const PitOpening& pit) {
   std::vector<PitSide> sides;
-  for (int i = 0; i < PIT_SIDES; ++i) {
-    const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / PIT_SIDES;
+  for (int i = 0; i < PIT_SIDE_COUNT; ++i) {
+    const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / PIT_SIDE_COUNT;
     sides.push_back({{std::sin(angle), 0, std::cos(angle)}, pit.Radius - RIM_OVERLAP});
   }
   return sides;

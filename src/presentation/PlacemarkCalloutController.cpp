@@ -15,10 +15,11 @@ namespace {
 constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark's centre, or above the cursor
 constexpr const char* FOCUS_TIMER = "Callout";
 
-void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
+void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size,
+                 float metresAboveCallout) {
   const auto textObject = SceneObject::Create(name, &callout);
-  textObject->SetLocalPosition(UP * height);
-  auto& renderer = textObject->Add<BillboardText>(0, height);
+  textObject->SetLocalPosition(UP * metresAboveCallout);
+  auto& renderer = textObject->Add<BillboardText>(0, metresAboveCallout);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }

@@ -27,8 +27,8 @@ std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
   return std::nullopt;
 }
 
-// True for the older kind of manholes. Their cover is part of the object, and is also the mark on the ground.
-bool IsMarkPartOfObject(const PlacemarkBaseDataViewModel& placemark) {
+// True for the older kind of manholes. Their cover is also the mark on the ground.
+bool IsMarkManholeCover(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
 }
 
@@ -51,7 +51,7 @@ template <class Indicator>
 void AddToObjectAndMark(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkPtr& record = placemark.PlacemarkViewModel;
   SceneObject &object = placemark.Placemark(), &mark = *placemark.PlacemarkProjection, &root = *placemark.PlacemarkRoot;
-  const bool isMarkOutlined = IsMarkPartOfObject(*record);
+  const bool isMarkOutlined = IsMarkManholeCover(*record);
   object.GetOrAdd<Indicator>().Init(object, record, cursorState, root, false, true);
   mark.GetOrAdd<Indicator>().Init(object, record, cursorState, root, true, isMarkOutlined);
   AddOutline(object, cursorState, showsOutlines);
@@ -117,7 +117,7 @@ std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor
   constexpr float MAX_RAY_METRES = 200;
   const Vector3 focusPoint = CursorState->GetFocusPoint();
   if (!IsProjection) return focusPoint;
-  if (!Placemark->IsActive()) return std::nullopt;  // a hidden object appears only after half a second
+  if (!Placemark->IsActive()) return std::nullopt;  // waits for a hidden object, which appears after 0.5 s
   const Collider& collider = GetOrAddCollider(*Placemark);
   RayHit hit;
   if (CastRay(collider, {focusPoint, -UP}, MAX_RAY_METRES, hit) ||
@@ -144,14 +144,14 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
-  if (!line || !Placemark->IsActive()) return std::nullopt;  // a hidden line appears only after half a second
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // waits for a hidden line, which appears after 0.5 s
   return line->FindTopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
   constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the first check of the option; between checks
   AbstractPlacemarkIndicatorController::OnFocusEnter();
-  if (IsProjection) StartTimer(REAL_WIDTH_NAME, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
+  if (IsProjection) StartTimer(REAL_WIDTH_NAME, DELAY_SECONDS, INTERVAL_SECONDS, [this] { ShowOrHideRealWidth(); });
 }
 
 void LinePlacemarkIndicatorController::OnFocusExit() {
@@ -164,7 +164,7 @@ void LinePlacemarkIndicatorController::HideRealWidth() const {
   if (SceneObject* realWidthStrip = Object().FindChild(REAL_WIDTH_NAME)) realWidthStrip->SetActive(false);
 }
 
-void LinePlacemarkIndicatorController::UpdateRealWidth() const {
+void LinePlacemarkIndicatorController::ShowOrHideRealWidth() const {
   constexpr float METRES_BELOW_MARK = 0.02f;
   const auto* mark = Object().Get<ProjectionRenderer>();
   if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();

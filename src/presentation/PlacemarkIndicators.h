@@ -60,7 +60,7 @@ class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorContro
   std::optional<Vector3> FindPlace() const override;
 
  private:
-  void UpdateRealWidth() const;
+  void ShowOrHideRealWidth() const;
   void HideRealWidth() const;
 };
 
@@ -75,7 +75,8 @@ class PlacemarkIndicatorController : public AbstractPlacemarkIndicatorController
   std::optional<Vector3> FindPlace() const override;
 };
 
-// Adds the indicators to a new placemark. Points, lines and areas also get an outline.
+// Adds the indicators to a new placemark. Points, lines and areas also get an OutlineFocusIndicator. showsOutlines is
+// the user's option to show outlines.
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines);
 
 }  // namespace plom

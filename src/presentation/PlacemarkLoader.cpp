@@ -53,13 +53,13 @@ void PlacemarkLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& place
 }
 
 void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
-                                           const std::vector<GeometryType>& expected) {
+                                           const std::vector<GeometryType>& expectedTypes) {
   const auto isExpected = [&](GeometryType type) {
-    return std::find(expected.begin(), expected.end(), type) != expected.end();
+    return std::find(expectedTypes.begin(), expectedTypes.end(), type) != expectedTypes.end();
   };
   if (isExpected(placemark.GeometryType) && placemark.Geometry && isExpected(placemark.Geometry->GeometryType)) return;
   std::vector<std::string> typeNames;
-  for (const GeometryType type : expected) typeNames.emplace_back(ToText(type));
+  for (const GeometryType type : expectedTypes) typeNames.emplace_back(ToText(type));
   throw std::invalid_argument("Invalid geometry of the placemarkViewModel with id " + placemark.Id +
                               ", required geometry type is " + Join(typeNames, " or "));
 }

@@ -10,7 +10,7 @@
 namespace plom {
 
 // The objects of a new placemark. They have no parent: the caller must set it. y = 0 is the height of the camera at the
-// start of the scene. The ground is lower by the user's height.
+// start of the scene. The ground is lower by UserHeight().
 struct LoadedPlacemarkParts {
   Ref<SceneObject> PlacemarkContainer;
   Ref<SceneObject> Projection;  // the mark on the ground
@@ -40,7 +40,7 @@ class PlacemarkLoader {
   virtual void ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const;
   virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
   static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
-                                   const std::vector<GeometryType>& expected);
+                                   const std::vector<GeometryType>& expectedTypes);
 
   HeightReference HeightReferenceFor(bool isAbsoluteElevation) const;
   // True if a point of a new object is below the ground. Must be called before the object follows the relief of the
@@ -57,18 +57,19 @@ class PlacemarkLoader {
                                         float heightAboveGround, std::optional<bool> direction) const;
   Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& position,
                                          float width = 0.3f) const;
-  // Adds a label above the object if the record has one. altitude is that of the object.
+  // Adds a label above the object if the record has one. altitude is the object's height above the surface.
   void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
                 double altitude, const HeightReference& heightReference) const;
   // Adds a marker at the point whose depth is shown to the user, normally the highest or lowest point of the object.
   // metresAboveObject is the height of this point above the object's position.
   static void AddDepthMarker(SceneObject& object, float metresAboveObject);
-  // Creates the ball that represents a record of unknown type.
+  // Creates the ball that represents a record whose type is unknown, or whose loader has failed.
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                               const Vector3& position, double altitude,
                                               const HeightReference& heightReference);
   ISceneManager& Scene() const { return *_sceneManager; }
-  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }  // metres, at the start of the scene
+  // Returns the height of the terrain's root above the flat ground in metres.
+  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }
   static ILog& Log();
 
  private:

@@ -7,8 +7,8 @@
 namespace plom {
 namespace {
 
-void SetUpPart(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material,
-               const Vector3& scale) {
+void AddPart(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material,
+             const Vector3& scale) {
   part.SetName(name);
   part.SetParent(&container, Keep::LocalPlacement);
   part.SetLocalScale(scale);
@@ -23,7 +23,7 @@ PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& configurati
   const auto height = static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_POINT_HEIGHT));
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(configuration.BoundingBoxShape.value());
-  SetUpPart(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
+  AddPart(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
   if (!configuration.EnclosedShape.empty())
     CreateEnclosedShape(configuration.EnclosedShape, *parts.Body, container, material);
   if (configuration.UndergroundConnectorDepth)
@@ -36,8 +36,8 @@ Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& containe
                                                            const MaterialPtr& material, float scaleFactor) {
   const auto connector = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   const auto connectorLength = static_cast<float>(depth);
-  SetUpPart(*connector, container, "LowerPart", material,
-            Vector3(BELOW_GROUND_CYLINDER_DIAMETER, connectorLength, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
+  AddPart(*connector, container, "LowerPart", material,
+          Vector3(BELOW_GROUND_CYLINDER_DIAMETER, connectorLength, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
   connector->SetLocalPosition(-UP * connectorLength * scaleFactor);
   return connector;
 }
@@ -45,7 +45,7 @@ Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& containe
 void PointBuilder::CreateEnclosedShape(const std::string& name, SceneObject& body, SceneObject& container,
                                        const MaterialPtr& material) {
   constexpr float BODY_TO_SYMBOL_RATIO = 2.5f;
-  const auto symbol = MeshLibraryProvider::CreateMesh(name);
+  const auto symbol = MeshLibraryProvider::CreateMeshObject(name);
   symbol->Get<MeshRenderer>()->SetSharedMaterial(std::make_shared<Material>(material->Shader()));
   const Vector3 bodySize = glm::abs(body.LocalScale());
   const float smallestSide = std::min({bodySize.x, bodySize.y, bodySize.z}),
@@ -66,13 +66,13 @@ PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configura
 
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(shape);
-  SetUpPart(*parts.Body, container, "Body", material, Vector3(width, yScale, width) * scaleFactor);
+  AddPart(*parts.Body, container, "Body", material, Vector3(width, yScale, width) * scaleFactor);
   if (std::abs(height) > MODEL_HEIGHT) {
     const Bounds bodyBounds = GetObjectBounds(*parts.Body);
     const float lowerPartScale = (-height - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
     parts.LowerPart = PointsConfig::CreateManholeLowerPart(shape);
-    SetUpPart(*parts.LowerPart, container, "LowerPart", material,
-              {bodyBounds.Size().x, lowerPartScale, bodyBounds.Size().z});
+    AddPart(*parts.LowerPart, container, "LowerPart", material,
+            {bodyBounds.Size().x, lowerPartScale, bodyBounds.Size().z});
     parts.LowerPart->SetPosition(bodyBounds.Centre() -
                                  UP * yScale * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
   }

@@ -19,7 +19,7 @@ struct PointBuilder {
   // thin connector down into the ground.
   static PointParts CreatePoint(const ObjectPointDataViewModel& configuration, SceneObject& container,
                                 const MaterialPtr& material, float scaleFactor);
-  // With a negative height the manhole extends down from the container, with a positive one up.
+  // Adds the parts of a manhole to the container. The manhole extends down if its height is negative, otherwise up.
   static PointParts CreateManhole(const ObjectPointDataViewModel& configuration, SceneObject& container,
                                   const MaterialPtr& material, float scaleFactor);
 

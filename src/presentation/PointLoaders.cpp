@@ -91,8 +91,8 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
 // Returns the height of the manhole's recorded end, normally its floor, in metres above the ground. Some records have
 // the altitude mode Absolute, but a height above the ground. For this mode, both meanings are tried, and the result
 // nearer to the ground is used.
-double OnGround3DObjectLoader::FindEndHeight(const PlacemarkBaseDataViewModel& placemark,
-                                             const PointGeometry& point) const {
+double OnGround3DObjectLoader::FindManholeEndHeight(const PlacemarkBaseDataViewModel& placemark,
+                                                    const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);
   if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
   const double heightAboveGround =
@@ -106,7 +106,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const Vector3 position =
       GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
   constexpr auto MIN_MANHOLE_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
-  const auto altitude = static_cast<float>(FindEndHeight(*placemark, point));
+  const auto altitude = static_cast<float>(FindManholeEndHeight(*placemark, point));
   // True if the record has only the height of the cover.
   const bool isCoverHeight = altitude >= 0 && altitude < MIN_MANHOLE_LENGTH;
   const ManholeParts parts =
@@ -118,7 +118,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   parts.Body->Add<PlacemarkController>();
   parts.Body->SetParent(&*container);
   parts.Body->SetPosition(position);
-  if (parts.LowerPart) {  // a child of the body: the user can also select the manhole by this part
+  if (parts.LowerPart) {  // becomes a child of the body, so that the user can also select the manhole by this part
     parts.LowerPart->SetPosition(position + parts.LowerPartToBodyOffset);
     parts.LowerPart->SetParent(&*parts.Body);
   }

@@ -11,13 +11,13 @@
 namespace plom {
 namespace {
 
-constexpr int ROUND_CORNERS = 32;  // number of corners that look like a circle
+constexpr int CIRCLE_CORNERS = 32;  // a polygon with so many corners looks like a circle
 constexpr int SQUARE_CORNERS = 4;
 constexpr float SHAFT_BOTTOM_Y = -1.5f;
 constexpr float GOLDEN_RATIO = std::numbers::phi_v<float>;
 
 // Adds the points (±x, ±y, ±z), with all combinations of signs.
-void AddMirrored(std::vector<Vector3>& points, const Vector3& corner) {
+void AddMirroredPoints(std::vector<Vector3>& points, const Vector3& corner) {
   for (const float x : {-corner.x, corner.x})
     for (const float y : {-corner.y, corner.y})
       for (const float z : {-corner.z, corner.z}) points.emplace_back(x, y, z);
@@ -26,7 +26,7 @@ void AddMirrored(std::vector<Vector3>& points, const Vector3& corner) {
 MeshData Icosahedron() {
   std::vector<Vector3> points;
   for (const Vector3& corner : {Vector3(0, 1, GOLDEN_RATIO), Vector3(1, GOLDEN_RATIO, 0), Vector3(GOLDEN_RATIO, 0, 1)})
-    AddMirrored(points, corner);
+    AddMirroredPoints(points, corner);
   return CreateConvexHull(points);
 }
 
@@ -34,7 +34,7 @@ MeshData Dodecahedron() {
   std::vector<Vector3> points;
   for (const Vector3& corner : {Vector3(1, 1, 1), Vector3(0, 1 / GOLDEN_RATIO, GOLDEN_RATIO),
                                 Vector3(1 / GOLDEN_RATIO, GOLDEN_RATIO, 0), Vector3(GOLDEN_RATIO, 0, 1 / GOLDEN_RATIO)})
-    AddMirrored(points, corner);
+    AddMirroredPoints(points, corner);
   return CreateConvexHull(points);
 }
 
@@ -46,7 +46,7 @@ MeshData CreateBall(float startLatitude) {
     const float angle = glm::radians(std::lerp(startLatitude, 90.0f, static_cast<float>(i) / ARC_SEGMENTS));
     rings.push_back({std::max(std::cos(angle), 0.0f) / 2, std::sin(angle) / 2});
   }
-  return SolidFromRings(rings, ROUND_CORNERS);
+  return SolidFromRings(rings, CIRCLE_CORNERS);
 }
 
 MeshData CreateMesh(Point3DShape shape) {
@@ -59,7 +59,7 @@ MeshData CreateMesh(Point3DShape shape) {
   const auto joinShafts = [](const MeshData& upper, const MeshData& lower) { return MergeMeshes({upper, lower}); };
   constexpr float FRAME_BOTTOM_Y = -0.12f;  // of the frame round the cover
   switch (shape) {
-    case Point3DShape::Cylinder: return createSolid({{0.5f, 0}, {0.5f, 1}}, ROUND_CORNERS);
+    case Point3DShape::Cylinder: return createSolid({{0.5f, 0}, {0.5f, 1}}, CIRCLE_CORNERS);
     case Point3DShape::Rectangle:
     case Point3DShape::SquarePrism: return createSolid({{0.5f, 0}, {0.5f, 1}}, SQUARE_CORNERS);
     case Point3DShape::Cuboid:
@@ -68,10 +68,10 @@ MeshData CreateMesh(Point3DShape shape) {
     case Point3DShape::HalfSphere: return FitIntoUnitBox(CreateBall(0));
     case Point3DShape::TriangularPyramid: return createSolid({{0.5f, 0}, {0, 1}}, 3);
     case Point3DShape::SquarePyramid: return createSolid({{0.5f, 0}, {0, 1}}, SQUARE_CORNERS);
-    case Point3DShape::Cone: return createSolid({{0.5f, 0}, {0, 1}}, ROUND_CORNERS);
+    case Point3DShape::Cone: return createSolid({{0.5f, 0}, {0, 1}}, CIRCLE_CORNERS);
     case Point3DShape::TriangularPrism: return createSolid({{0.5f, 0}, {0.5f, 1}}, 3);
     case Point3DShape::HexagonPrism: return createSolid({{0.5f, 0}, {0.5f, 1}}, 6);
-    case Point3DShape::Rhombus: {  // the long diagonal of its base is that of the box
+    case Point3DShape::Rhombus: {  // the long diagonal of its base connects two corners of the box
       std::vector<Vector3> corners;
       for (const float y : {0.0f, 1.0f})
         corners.insert(corners.end(), {{0.5f, y, 0.5f}, {-0.5f, y, -0.5f}, {0.2f, y, -0.2f}, {-0.2f, y, 0.2f}});
@@ -82,19 +82,20 @@ MeshData CreateMesh(Point3DShape shape) {
     case Point3DShape::Icosahedron: return FitIntoUnitBox(Icosahedron());
 
     case Point3DShape::ManholeSymmetricType1:
-      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.7f}, {0.3f, -0.25f}, {0.3f, 0}}, ROUND_CORNERS);
-    case Point3DShape::ManholeSymmetricType2: return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.3f, 0}}, ROUND_CORNERS);
+      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.7f}, {0.3f, -0.25f}, {0.3f, 0}}, CIRCLE_CORNERS);
+    case Point3DShape::ManholeSymmetricType2: return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.3f, 0}}, CIRCLE_CORNERS);
     case Point3DShape::ManholeAsymmetricType1:
-      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.7f}, {0.3f, -0.25f, 0.2f}, {0.3f, 0, 0.2f}}, ROUND_CORNERS);
+      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.7f}, {0.3f, -0.25f, 0.2f}, {0.3f, 0, 0.2f}},
+                         CIRCLE_CORNERS);
     case Point3DShape::ManholeAsymmetricType2:
-      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.3f, 0, 0.2f}}, ROUND_CORNERS);
+      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.3f, 0, 0.2f}}, CIRCLE_CORNERS);
     case Point3DShape::ManholeRoundType1:
       return createShaft({{0.42f, SHAFT_BOTTOM_Y}, {0.42f, FRAME_BOTTOM_Y}, {0.5f, FRAME_BOTTOM_Y}, {0.5f, 0}},
-                         ROUND_CORNERS);
+                         CIRCLE_CORNERS);
     case Point3DShape::ManholeRoundType2:
-      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, ROUND_CORNERS);
+      return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, CIRCLE_CORNERS);
     case Point3DShape::ManholeRoundType3:
-      return joinShafts(createShaft({{0.35f, -0.6f}, {0.35f, 0}}, ROUND_CORNERS),
+      return joinShafts(createShaft({{0.35f, -0.6f}, {0.35f, 0}}, CIRCLE_CORNERS),
                         createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.6f}}, SQUARE_CORNERS));
     case Point3DShape::ManholeSquareType1:
       return createShaft({{0.42f, SHAFT_BOTTOM_Y}, {0.42f, FRAME_BOTTOM_Y}, {0.5f, FRAME_BOTTOM_Y}, {0.5f, 0}},
@@ -103,13 +104,13 @@ MeshData CreateMesh(Point3DShape shape) {
       return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -0.6f}, {0.35f, -0.6f}, {0.35f, 0}}, SQUARE_CORNERS);
     case Point3DShape::ManholeSquareType3:
       return joinShafts(createShaft({{0.5f, -0.6f}, {0.5f, 0}}, SQUARE_CORNERS),
-                        createShaft({{0.4f, SHAFT_BOTTOM_Y}, {0.4f, -0.6f}}, ROUND_CORNERS));
+                        createShaft({{0.4f, SHAFT_BOTTOM_Y}, {0.4f, -0.6f}}, CIRCLE_CORNERS));
     case Point3DShape::ManholeSquareType4:
       return joinShafts(createShaft({{0.5f, FRAME_BOTTOM_Y}, {0.5f, 0}}, SQUARE_CORNERS),
-                        createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, FRAME_BOTTOM_Y}}, ROUND_CORNERS));
-    case Point3DShape::ManholeCylinderType1: return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, 0}}, ROUND_CORNERS);
+                        createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, FRAME_BOTTOM_Y}}, CIRCLE_CORNERS));
+    case Point3DShape::ManholeCylinderType1: return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, 0}}, CIRCLE_CORNERS);
     case Point3DShape::ManholeCylinderType2:
-      return joinShafts(createShaft({{0.5f, -1}, {0.5f, 0}}, ROUND_CORNERS),
+      return joinShafts(createShaft({{0.5f, -1}, {0.5f, 0}}, CIRCLE_CORNERS),
                         createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, -1}}, SQUARE_CORNERS));
     case Point3DShape::ManholeBoxType1: return createShaft({{0.5f, SHAFT_BOTTOM_Y}, {0.5f, 0}}, SQUARE_CORNERS);
     default: throw std::invalid_argument("There is no point object of the shape " + std::string(ToText(shape)) + ".");
@@ -143,7 +144,7 @@ MeshPtr CreateLowerPartMesh(Point3DShape manhole) {
   for (const Vector3& position : PointsConfig::ShapeMesh(manhole)->Data().Positions)
     if (position.y == SHAFT_BOTTOM_Y) radius = std::max(radius, position.x);
   return std::make_shared<Mesh>(SolidFromRings({{radius, SHAFT_BOTTOM_Y}, {radius, 0}},
-                                               HasSquareBottom(manhole) ? SQUARE_CORNERS : ROUND_CORNERS));
+                                               HasSquareBottom(manhole) ? SQUARE_CORNERS : CIRCLE_CORNERS));
 }
 
 Ref<SceneObject> CreateShape(const char* name, MeshPtr mesh) {
@@ -193,7 +194,7 @@ Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
   static const auto createCoverMesh = [](int cornerCount) {
     return std::make_shared<Mesh>(SolidFromRings({{0.5f, -1}, {0.5f, 0}}, cornerCount));
   };
-  static const MeshPtr roundCover = createCoverMesh(ROUND_CORNERS), squareCover = createCoverMesh(SQUARE_CORNERS);
+  static const MeshPtr roundCover = createCoverMesh(CIRCLE_CORNERS), squareCover = createCoverMesh(SQUARE_CORNERS);
   return CreateShape("Cover", isRound ? roundCover : squareCover);
 }
 
@@ -214,7 +215,7 @@ MeshPtr PointsConfig::GetManholeProjection(Point3DShape shape) {
     outline.RecalculateNormals();
     return std::make_shared<Mesh>(std::move(outline));
   };
-  static const MeshPtr roundOutline = createOutline(ROUND_CORNERS), squareOutline = createOutline(SQUARE_CORNERS);
+  static const MeshPtr roundOutline = createOutline(CIRCLE_CORNERS), squareOutline = createOutline(SQUARE_CORNERS);
   return HasSquareProjection(shape) ? squareOutline : roundOutline;
 }
 
@@ -235,7 +236,7 @@ TexturePtr PointsConfig::ProjectionTexture() {
 
 TexturePtr PointsConfig::ManholeTexture(bool isRound) {
   constexpr int SIDE_PIXELS = 64, BRICK_HEIGHT = 16, JOINT_WIDTH = 2, BRICK_LENGTH = 32;
-  static const auto drawWalls = [](bool isRound) {
+  static const auto drawWallTexture = [](bool isRound) {
     Image image(SIDE_PIXELS, SIDE_PIXELS, {0.78f, 0.77f, 0.75f, 1});
     for (int y = 0; y < SIDE_PIXELS; ++y)
       for (int x = 0; x < SIDE_PIXELS; ++x) {
@@ -246,7 +247,7 @@ TexturePtr PointsConfig::ManholeTexture(bool isRound) {
       }
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   };
-  static const TexturePtr roundTexture = drawWalls(true), squareTexture = drawWalls(false);
+  static const TexturePtr roundTexture = drawWallTexture(true), squareTexture = drawWallTexture(false);
   return isRound ? roundTexture : squareTexture;
 }
 

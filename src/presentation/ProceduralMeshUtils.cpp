@@ -77,8 +77,8 @@ Polyline DetailLineVertices(const Polyline& polyline, float interval) {
     detailedLine.push_back(from);
     const float length = glm::distance(from, to);
     if (length <= interval) continue;
-    const int count = static_cast<int>(std::floor(length / interval));
-    for (int j = 1; j <= count; ++j)
+    const int newPointCount = static_cast<int>(std::floor(length / interval));
+    for (int j = 1; j <= newPointCount; ++j)
       detailedLine.push_back(glm::mix(from, to, std::min(interval / length * static_cast<float>(j), 1.0f)));
   }
   if (polyline.size() > 1) detailedLine.push_back(polyline.back());
@@ -109,8 +109,8 @@ Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interv
     newPoints.push_back(firstNewPoint);
     const float remainingLength = glm::distance(firstNewPoint, to);
     if (remainingLength > interval) {
-      const int count = static_cast<int>(std::floor(remainingLength / interval));
-      for (int j = 1; j <= count; ++j)
+      const int newPointCount = static_cast<int>(std::floor(remainingLength / interval));
+      for (int j = 1; j <= newPointCount; ++j)
         newPoints.push_back(glm::mix(firstNewPoint, to, interval / remainingLength * static_cast<float>(j)));
     }
     distanceSinceLastPoint = glm::distance(newPoints.back(), to);

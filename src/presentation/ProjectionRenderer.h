@@ -34,7 +34,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
 
  private:
   MaterialPtr _arrowMaterial;         // null without arrows
-  Ref<class PitWatcher> _pitWatcher;  // null before the first build, and outside the scene
+  Ref<class PitWatcher> _pitWatcher;  // null before the first build, and if no parent has a PitWatcher
   bool _isCutAtPit = false;
 };
 

@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-constexpr float CLOSEST_MULTIPLIER = 2, FARTHEST_MULTIPLIER = 0.75f;
+constexpr float CLOSEST_MULTIPLIER = 2, FARTHEST_MULTIPLIER = 0.75f;  // strength of the glow
 constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS = 1;
 constexpr const char* HIGHLIGHT_NAME = "HighlightProjection";
 constexpr float METRES_BELOW_MARK = 0.01f;
@@ -55,15 +55,15 @@ void ProjectionsRadiusDetector::OnEveryFrame() {
   if (now < _nextSearchTime) return;
   _nextSearchTime = now + INTERVAL_SECONDS;
   const std::vector<GlowingMark> marksNearFeet = FindMarksNearFeet();
-  const auto findStrength = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& projection) {
+  const auto findGlow = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& projection) {
     const auto foundMark = std::ranges::find(marks, projection, &GlowingMark::Projection);
     return foundMark == marks.end() ? Glow::None : foundMark->GlowStrength;
   };
   for (const GlowingMark& oldMark : _glowingMarks)
-    if (oldMark.Projection && findStrength(marksNearFeet, oldMark.Projection) == Glow::None)
+    if (oldMark.Projection && findGlow(marksNearFeet, oldMark.Projection) == Glow::None)
       SetGlow(*oldMark.Projection, Glow::None);
   for (const GlowingMark& newMark : marksNearFeet)
-    if (findStrength(_glowingMarks, newMark.Projection) != newMark.GlowStrength)
+    if (findGlow(_glowingMarks, newMark.Projection) != newMark.GlowStrength)
       SetGlow(*newMark.Projection, newMark.GlowStrength);
   _glowingMarks = marksNearFeet;
 }

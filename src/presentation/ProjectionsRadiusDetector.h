@@ -1,5 +1,5 @@
-// While this component is enabled, the marks near the user's feet glow. Directly under the feet the glow is strong,
-// with a wave that runs along the marks; around them it is weak.
+// While this component is enabled, the marks near the user's feet glow. Marks directly under the feet glow strongly,
+// with a wave that runs along them. Marks around the feet glow weakly.
 #pragma once
 
 #include "IPlacemarksManager.h"

@@ -11,7 +11,7 @@ bool IsObjectShown(const PlacemarkRef& placemark, SceneMode mode) {
   return mode != SceneMode::ProjectionsOnly && !(mode == SceneMode::Projections && placemark.IsUnderground());
 }
 
-void UpdateVisibility(const PlacemarkRef& placemark, SceneMode mode) {
+void SetVisibilityForMode(const PlacemarkRef& placemark, SceneMode mode) {
   const bool isShown = IsObjectShown(placemark, mode);
   placemark.PlacemarkController->IsShowAfterUndohighlight = isShown;
   placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
@@ -26,7 +26,7 @@ void UpdateVisibility(const PlacemarkRef& placemark, SceneMode mode) {
 }  // namespace
 
 void PointObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  UpdateVisibility(placemark, mode);
+  SetVisibilityForMode(placemark, mode);
   auto* manholeMark = placemark.PlacemarkProjection->Get<ManholeProjectionDecorator>();
   if (!manholeMark) return;
   if (!IsObjectShown(placemark, mode))
@@ -36,9 +36,9 @@ void PointObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMo
 }
 
 void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  UpdateVisibility(placemark, mode);
+  SetVisibilityForMode(placemark, mode);
   auto* mark = placemark.PlacemarkProjection->Get<ProjectionRenderer>();
-  if (!mark) return;  // the mark of a record that could not be built has no strip
+  if (!mark) return;  // if the loader of the line or area has failed, the mark is that of a point
   if (mode == SceneMode::Visible)
     mark->SetShader(ShaderOf(RenderMode::TransparentMode));
   else if (mode == SceneMode::SmartProjections || !IsObjectShown(placemark, mode))

@@ -11,7 +11,7 @@ namespace plom {
 
 class PlacemarksTransparencyController : public Component {
  public:
-  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1: placemarks are opaque
+  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // opacity, from 0 to 1
 
   void OnCreated() override;
 };

@@ -56,13 +56,13 @@ Vector3 CornerOf(const SolidRing& ring, int corner, int cornerCount) {
 
 MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
   std::vector<Face> faces;
-  const auto addCap = [&](const SolidRing& ring, bool facesUp) {
+  const auto addCap = [&](const SolidRing& ring, bool isTopCap) {
     const Vector3 centre(ring.OffsetX, ring.Y, 0);
     for (int i = 0; i < cornerCount; ++i) {
       const Vector3 a = CornerOf(ring, i, cornerCount), b = CornerOf(ring, i + 1, cornerCount);
       const auto uv = [](const Vector3& position) { return Vector2(position.x, position.z) + 0.5f; };
-      faces.push_back(facesUp ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
-                              : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
+      faces.push_back(isTopCap ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
+                               : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
     }
   };
   addCap(rings.front(), false);
@@ -83,7 +83,7 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
 MeshData CreateConvexHull(const std::vector<Vector3>& points) {
   constexpr float TOLERANCE = 1e-4f;
   std::vector<Face> faces;
-  std::vector<Vector3> finishedNormals;  // normals of the sides for which a face was created
+  std::vector<Vector3> finishedNormals;  // outward normals of the sides that are in faces already
   for (std::size_t i = 0; i < points.size(); ++i)
     for (std::size_t j = i + 1; j < points.size(); ++j)
       for (std::size_t k = j + 1; k < points.size(); ++k) {

@@ -39,16 +39,17 @@ void SurfaceFollowerRegistry::CacheBounds(std::size_t index) {
 void SurfaceFollowerRegistry::OnSurfaceChanged() {
   for (FollowerEntry& entry : _followerEntries) entry.IsOutdated = true;
   SetEnabled(true);  // before the updates: if one of them throws an exception, the next frames do the others
-  std::size_t cost = 0;
+  std::size_t frameCost = 0;
   if (const Camera* camera = Camera::Main()) {
     const Vector3 userPosition = camera->Object().Position(), userInRoot = Object().ToLocal(userPosition);
     for (std::size_t i = 0; i < _followerEntries.size(); ++i) {  // by index, as an update may add followers
       const FollowerEntry& entry = _followerEntries[i];
       if (entry.HasBounds && HorizontalDistance(userInRoot, entry.FollowerBounds) >= NEAR_USER_METRES) continue;
-      if (entry.Follower && entry.Follower->IsWithinDistance(NEAR_USER_METRES, userPosition)) cost += UpdateFollower(i);
+      if (entry.Follower && entry.Follower->IsWithinDistance(NEAR_USER_METRES, userPosition))
+        frameCost += UpdateFollower(i);
     }
   }
-  UpdateOutdated(cost);
+  UpdateOutdatedFollowers(frameCost);
 }
 
 std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
@@ -57,18 +58,18 @@ std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
   if (!follower) return 0;
   follower->UpdateHeight();
   if (follower) CacheBounds(index);
-  return follower ? follower->UpdateCost() : 0;
+  return follower ? follower->CostOfUpdate() : 0;
 }
 
-void SurfaceFollowerRegistry::UpdateOutdated(std::size_t cost) {
+void SurfaceFollowerRegistry::UpdateOutdatedFollowers(std::size_t frameCost) {
   for (std::size_t visitedCount = 0; visitedCount < _followerEntries.size(); ++visitedCount) {
-    if (cost >= MAX_VERTICES_PER_FRAME) return;
+    if (frameCost >= MAX_VERTICES_PER_FRAME) return;
     _lastVisitedIndex = (_lastVisitedIndex + 1) % _followerEntries.size();
-    if (_followerEntries[_lastVisitedIndex].IsOutdated) cost += UpdateFollower(_lastVisitedIndex);
+    if (_followerEntries[_lastVisitedIndex].IsOutdated) frameCost += UpdateFollower(_lastVisitedIndex);
   }
   SetEnabled(false);
 }
 
-void SurfaceFollowerRegistry::OnEveryFrame() { UpdateOutdated(0); }
+void SurfaceFollowerRegistry::OnEveryFrame() { UpdateOutdatedFollowers(0); }
 
 }  // namespace plom

@@ -52,12 +52,12 @@ void TubeTooltipController::ShowTooltip() {
   const std::size_t columnCount = positions.size();
   if (columnCount > 1 &&
       glm::distance(positions[columnCount - 2], positions[columnCount - 1]) < _columnDistance - TOLERANCE)
-    positions.pop_back();  // because of a bend, the last column is too near the previous one
+    positions.pop_back();  // the pipe bends, so that the last two columns are too near each other
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
   for (const Vector3& position : positions)
     AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopHeightAboveLine());
-  // Creates the columns again when the height of the pipe changes. A hidden pipe gets its correct height only shortly
-  // after it has become visible.
+  // Creates the columns again when the height of the pipe changes, for example shortly after a hidden pipe has become
+  // visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
     _pipeHeightSubscription = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }
@@ -83,7 +83,7 @@ void TubeTooltipController::AddColumn(const Vector3& topOfPipe) {
 }
 
 void TooltipForTubeFromProjections::ShowOrHideTooltipAfterDelay(bool isInFocus) {
-  constexpr double DELAY_SECONDS = 0.51;  // longer than that of TubeTooltipController: its timer runs first
+  constexpr double DELAY_SECONDS = 0.51;  // longer than the delay of TubeTooltipController, whose timer must end first
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
     if (!TubeTooltip) return;
     if (isInFocus) TubeTooltip->Object().SetActive(true);

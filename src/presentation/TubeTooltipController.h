@@ -25,7 +25,7 @@ class TubeTooltipController : public Component, public IFocusListener {
   float _columnDistance = 2;
 };
 
-// Sits on another object, such as the pipe's mark. Shows the pipe's columns while the user aims at that object.
+// Sits on an object other than the pipe, such as its mark. Shows the pipe's columns while the user aims at this object.
 class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;

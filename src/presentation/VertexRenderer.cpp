@@ -72,7 +72,7 @@ void VertexRenderer::Rebuild() {
 
 void VertexRenderer::OnEndOfFrame() {
   if (_meshJob && !_meshJob->IsDone()) return;
-  SetEnabled(false);  // until Rebuild() is called
+  SetEnabled(false);  // no more calls of OnEndOfFrame() until Rebuild()
   if (Object().IsBeingDestroyed()) return;
   if (_meshJob) Show(std::exchange(_meshJob, nullptr)->Result());
   if (!std::exchange(_needsRebuild, false)) return;
@@ -87,16 +87,16 @@ void VertexRenderer::OnEndOfFrame() {
 }
 
 void VertexRenderer::Show(MeshPtr mesh) {
-  _isBuilt = mesh != nullptr;
+  _hasMesh = mesh != nullptr;
   Object().Get<MeshRenderer>()->SetSharedMesh(std::move(mesh));
-  if (_isBuilt) OnMeshBuilt();
+  if (_hasMesh) OnMeshBuilt();
 }
 
 void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& other = static_cast<VertexRenderer&>(copy);
   other._vertices = _vertices;
-  other._isBuilt = _isBuilt;
+  other._hasMesh = _hasMesh;
   other._needsRebuild = _needsRebuild || _meshJob;
 }
 
@@ -113,12 +113,13 @@ Vector3 AbstractLineRenderer::FindTopNear(const Vector3& point, bool isFromAbove
     const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * axisMask;
     const float squaredLength = glm::dot(segment, segment);
     const float ratioIfVertical = end.y > start.y ? 1 : 0;
-    const float ratio = squaredLength > 0
-                            ? std::clamp(glm::dot(localPoint - start * axisMask, segment) / squaredLength, 0.0f, 1.0f)
-                            : ratioIfVertical;
-    const Vector3 position = glm::mix(start, end, ratio);
-    const float gapMetres = distanceTo(position), minDistance = distanceTo(nearestPoint);
-    if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearestPoint.y)) nearestPoint = position;
+    const float ratioAlongSegment =
+        squaredLength > 0 ? std::clamp(glm::dot(localPoint - start * axisMask, segment) / squaredLength, 0.0f, 1.0f)
+                          : ratioIfVertical;
+    const Vector3 position = glm::mix(start, end, ratioAlongSegment);
+    const float positionDistance = distanceTo(position), minDistance = distanceTo(nearestPoint);
+    if (positionDistance < minDistance || (positionDistance == minDistance && position.y > nearestPoint.y))
+      nearestPoint = position;
   }
   return Object().ToWorld(nearestPoint) + UP * TopHeightAboveLine();
 }
@@ -130,19 +131,19 @@ void PlainLineRenderer::Init(float extrude, float radius) {
 
 VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
-    const NodePairs nodes = EdgesOfRoundedLine(line, radius);
+    const NodePairs edges = EdgesOfRoundedLine(line, radius);
     if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
-      return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+      return MergeMeshes({ProcessLineMesh(edges, false), ProcessLineMesh(edges, true)});
 
-    NodePairs lowerNodes = nodes, upperNodes = nodes;
-    for (Vector3& node : extrude < 0 ? lowerNodes : upperNodes) node.y += extrude;
-    const NodePairs lowerOutline = GetVerticesAlongContourLine(lowerNodes),
-                    upperOutline = GetVerticesAlongContourLine(upperNodes);
+    NodePairs lowerEdges = edges, upperEdges = edges;
+    for (Vector3& vertex : extrude < 0 ? lowerEdges : upperEdges) vertex.y += extrude;
+    const NodePairs lowerOutline = GetVerticesAlongContourLine(lowerEdges),
+                    upperOutline = GetVerticesAlongContourLine(upperEdges);
     NodePairs wall;
     for (std::size_t i = 0; i <= lowerOutline.size(); ++i)
       wall.insert(wall.end(), {lowerOutline[i % lowerOutline.size()], upperOutline[i % upperOutline.size()]});
     return MergeMeshes(
-        {ProcessLineMesh(lowerNodes, false), ProcessLineMesh(upperNodes, true), ProcessLineMesh(wall, true)});
+        {ProcessLineMesh(lowerEdges, false), ProcessLineMesh(upperEdges, true), ProcessLineMesh(wall, true)});
   };
 }
 
@@ -158,7 +159,7 @@ VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
     MeshData mesh;
     Vector3 direction = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
-    // Each segment has its own ring at both ends. With a common ring, the pipe would be narrower at a bend.
+    // Each segment has its own ring at both ends, because with a common ring the pipe would be narrower at a bend.
     for (std::size_t i = 1; i < points.size(); ++i) {
       const Vector3 segment = points[i] - points[i - 1];
       rotation = ShortestRotation(direction, segment) * rotation;

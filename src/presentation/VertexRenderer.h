@@ -17,7 +17,7 @@ class VertexRenderer : public Component {
   const std::vector<Vector3>& Vertices() const { return _vertices; }
   virtual void SetVertices(std::vector<Vector3> vertices);  // an existing mesh stays until Rebuild()
   void Rebuild();
-  bool IsBuilt() const { return _isBuilt && !_needsRebuild; }
+  bool IsBuilt() const { return _hasMesh && !_needsRebuild; }
 
   void OnCreated() override;
   void OnEndOfFrame() override;
@@ -35,7 +35,7 @@ class VertexRenderer : public Component {
   void Show(MeshPtr mesh);
 
   std::vector<Vector3> _vertices;
-  bool _isBuilt = false;
+  bool _hasMesh = false;
   bool _needsRebuild = true;               // the mesh must be created, or created again
   std::shared_ptr<Job<MeshPtr>> _meshJob;  // creates a large mesh; null if none is in progress
 };

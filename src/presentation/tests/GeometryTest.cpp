@@ -38,7 +38,7 @@ TEST(Polylines, SimplifyRemovesPointsOnStraightSegments) {
   EXPECT_THAT(SimplifyPolyline(ring, 0.01f), ArePoints({X(0), X(2), {2, 0, 2}, X(0)}));
 }
 
-TEST(Polylines, CreateRibbonsAndRoundBends) {
+TEST(Polylines, BecomeRibbonsOrRoundedLines) {
   const LineBuildUtils::Points line{{0, 0, 0}, {0, 0, 1}, {0, 0, 4}};  // to the north
   const auto ribbon = LineBuildUtils::CreateLineVertices(line, UP, 0.5f);
   ASSERT_EQ(ribbon.size(), 12u);
@@ -67,7 +67,7 @@ TEST(Polylines, CreateRibbonsAndRoundBends) {
   EXPECT_TRUE(NearlyEqual(NodesOfRoundedLine({X(0), X(4), {0, 0, 0.01f}}, 0.5f)[1].Position, X(4)));
   const auto spikeNodes = NodesOfRoundedLine({{0, 0, 0}, {0, 0, 4}, {0, 0, 2}, {4, 0, 2}}, 0.1f);
   ASSERT_EQ(spikeNodes.size(), 4u);
-  // The line is not twisted.
+  // The right edge stays on the same side, so the strip is not twisted.
   for (std::size_t i = 1; i < spikeNodes.size(); ++i)
     EXPECT_GT(glm::dot(spikeNodes[i - 1].Rotation * RIGHT, spikeNodes[i].Rotation * RIGHT), 0) << i;
 }
@@ -135,7 +135,7 @@ TEST(OutlineCrossings, CutKeepsWholeEnclosedArea) {
   }
 }
 
-// Cutting an outline with very many crossings would take too long. Only the outline is shown.
+// Cutting an outline with very many crossings would take too long, so such areas are not filled.
 TEST(OutlineCrossings, ReturnsNoRingsForTooManyCrossings) {
   std::vector<Vector3> scribble;
   for (int i = 0; i < 10000; ++i)

@@ -38,7 +38,7 @@ class OnSurfaceTest : public ::testing::Test {
   HeightReference TerrainReference;
 };
 
-TEST_F(OnSurfaceTest, ObjectsFollowSurfaceOrKeepHeight) {
+TEST_F(OnSurfaceTest, ObjectsFollowSurfaceWhereItExists) {
   const auto object = SceneObject::Create("Hydrant", &*Root);
   object->Add<OnSurfaceObject>().Init(1.2, TerrainReference);
   const auto objectHeight = [&] { return object->LocalPosition().y; };
@@ -111,7 +111,7 @@ TEST_F(OnSurfaceTest, ObjectsNearTheUserFollowFirst) {
   EXPECT_TRUE(std::ranges::all_of(valves, hasMoved));
 }
 
-TEST_F(OnSurfaceTest, MissingInitOrRootIsReported) {
+TEST_F(OnSurfaceTest, MissingInitOrRootCausesError) {
   SceneObject::Create("Lost")->Add<OnSurfaceObject>();
   SceneObject::Create("Lost line")->Add<OnSurfaceLine>();
   Rig.RunFrames();

@@ -46,7 +46,7 @@ TEST_F(PointsTest, ShapeMeshesHaveStandardSize) {
   EXPECT_EQ(shapeCount, 29);
 }
 
-TEST_F(PointsTest, PointsHaveConnectorAndEnclosedSymbol) {
+TEST_F(PointsTest, CreatesPointsWithConnectorAndInnerSymbol) {
   ObjectPointDataViewModel data;
   data.BoundingBoxShape = Point3DShape::Cylinder;
   data.UndergroundConnectorDepth = 2;
