@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-// The ray through a screen point, relative to the camera. It is computed in double precision, or distant points would
+// The ray through a screen point, relative to the camera. Computed in double precision, so that distant points do not
 // jitter.
 struct ViewRay {
   glm::dvec3 Origin;
@@ -31,7 +31,7 @@ struct ViewRay {
 // Crops a projection to another aspect ratio, so that the picture is not stretched.
 Matrix4 CropToAspect(float aspect, Matrix4 projection) {
   constexpr float TOLERANCE = 1e-3f;
-  const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: wider than the projection
+  const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: the new aspect ratio is wider
   if (!(std::abs(relativeAspect - 1) > TOLERANCE)) return projection;
   for (int column = 0; column < 4; ++column) {
     projection[column][0] *= std::max(1.0f, 1 / relativeAspect);

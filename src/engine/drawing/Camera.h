@@ -39,7 +39,7 @@ class Camera : public Component {
   Vector3 WorldToScreen(const Vector3& worldPoint) const;
   Vector3 ScreenToWorld(const Vector3& screenPoint) const;
   Ray ScreenRay(const Vector2& screenPoint) const;  // starts at the camera, or beside it if orthographic
-  bool Sees(const Bounds& worldBounds) const;       // true if any part is in view; sometimes also if it is just outside
+  bool Sees(const Bounds& worldBounds) const;       // true for boxes at least partly in view, and some just outside
   Vector2 SizeInPixels() const;                     // of the target texture or the screen
   float Aspect() const { return SizeInPixels().x / SizeInPixels().y; }
   Matrix4 ViewMatrix() const;

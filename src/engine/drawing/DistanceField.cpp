@@ -45,7 +45,7 @@ std::vector<std::uint8_t> MakeDistanceField(const std::vector<OutlineEdge>& edge
   const auto maximumDistance = static_cast<float>(spread);
   std::vector<float> squaredDistances(static_cast<std::size_t>(width) * static_cast<std::size_t>(height),
                                       maximumDistance * maximumDistance);
-  for (const OutlineEdge& edge : edges) {  // pixels far from all edges keep the maximum distance
+  for (const OutlineEdge& edge : edges) {  // visits only the pixels near the edge; others keep the maximum distance
     const Vector2 minimum = glm::min(edge.From, edge.To) - maximumDistance,
                   maximum = glm::max(edge.From, edge.To) + maximumDistance;
     const int left = std::max(0, static_cast<int>(minimum.x)), right = std::min(width - 1, static_cast<int>(maximum.x));

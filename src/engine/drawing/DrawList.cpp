@@ -9,10 +9,10 @@ namespace plom {
 namespace {
 
 constexpr std::uint8_t SHARED_STENCIL_VALUE = 255;
-constexpr const char* SILHOUETTE = "SILHOUETTE";
+constexpr const char* SILHOUETTE_KEYWORD = "SILHOUETTE";
 
 // Returns a number that sorts in the same order as the float.
-std::uint32_t ToSortable(float value) {
+std::uint32_t ToSortableBits(float value) {
   const auto bits = std::bit_cast<std::uint32_t>(value);
   return bits & 0x80000000 ? ~bits : bits | 0x80000000;
 }
@@ -31,7 +31,7 @@ bool DrawList::SortKey::operator<(const SortKey& other) const {
   return ItemIndex < other.ItemIndex;
 }
 
-void DrawList::Fill(const Camera& camera) {
+void DrawList::CollectItemsInView(const Camera& camera) {
   _cameraPosition = camera.Object().Position();
   _cameraForward = camera.Object().Forward();
   _objectCount = 0;
@@ -44,7 +44,7 @@ void DrawList::Fill(const Camera& camera) {
     ++_objectCount;
     renderer.AddTo(*this);
   });
-  Sort();
+  SortItems();
 }
 
 void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& localToWorld, const Vector4& tint,
@@ -66,7 +66,7 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& lo
       continue;
     }
     // With the keyword SILHOUETTE, all shapes share one outline. Without it, each shape has its own.
-    const bool hasCommonOutline = material->IsKeywordEnabled(SILHOUETTE);
+    const bool hasCommonOutline = material->IsKeywordEnabled(SILHOUETTE_KEYWORD);
     _lastStencilValue = static_cast<std::uint8_t>(_lastStencilValue % (SHARED_STENCIL_VALUE - 1) + 1);
     item.StencilValue = hasCommonOutline ? SHARED_STENCIL_VALUE : _lastStencilValue;
     item.RenderPass = DrawItem::Pass::Stencil;
@@ -83,15 +83,15 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
                          << 33;
   const auto itemIndex = static_cast<std::uint32_t>(_items.size());
   if (renderState.IsBlended && !IsDrawnOpaque(item))
-    _sortKeys.push_back({queueBits | std::uint64_t{1} << 32 | ToSortable(-distance), 0, itemIndex});
+    _sortKeys.push_back({queueBits | std::uint64_t{1} << 32 | ToSortableBits(-distance), 0, itemIndex});
   else
     _sortKeys.push_back({queueBits | renderState.Key >> 32,
                          item.Mesh->UniqueId() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, itemIndex});
   _items.push_back(item);
 }
 
-// For items whose shader blends: returns true if the item still hides everything behind it, because nothing in it is
-// transparent. Such items are drawn before the transparent items of their queue, and equal ones in one call.
+// For items whose shader blends: returns true if nothing in the item is transparent, so it hides everything behind it.
+// AddItem() sorts such items by material and mesh, and puts them before the transparent items of their queue.
 bool DrawList::IsDrawnOpaque(const DrawItem& item) {
   const Material::RenderState& renderState = item.Material->CurrentRenderState();
   return renderState.IsOpaqueAtFullOpacity && !item.Texture && item.Tint.w >= 1 && item.Mesh->IsOpaque() &&
@@ -125,7 +125,7 @@ bool DrawList::HasFullOpacity(const Material::RenderState& renderState) {
   return _globalOpacity >= 1;
 }
 
-void DrawList::Sort() {
+void DrawList::SortItems() {
   std::sort(_sortKeys.begin(), _sortKeys.end());
   _sortedItems.clear();
   for (const SortKey& key : _sortKeys) _sortedItems.push_back(&_items[key.ItemIndex]);

@@ -30,7 +30,7 @@ struct DrawItem {
 class DrawList {
  public:
   // Replaces the items by everything that this camera sees, in drawing order.
-  void Fill(const Camera& camera);
+  void CollectItemsInView(const Camera& camera);
 
   // Adds a mesh with the renderer's materials, one for each submesh. `texture` replaces their main texture, unless
   // null.
@@ -48,15 +48,15 @@ class DrawList {
 
  private:
   struct SortKey {
-    std::uint64_t PrimaryKey;    // the queue, then the distance if blended, else the material
-    std::uint64_t SecondaryKey;  // mesh and submesh; 0 if blended
+    std::uint64_t PrimaryKey;    // the queue, then the material if opaque, else the distance
+    std::uint64_t SecondaryKey;  // mesh and submesh if opaque, else 0
     std::uint32_t ItemIndex;
     bool operator<(const SortKey& other) const;
   };
   void AddItem(const DrawItem& item, int queue, float distance);
   bool IsDrawnOpaque(const DrawItem& item);
   bool HasFullOpacity(const Material::RenderState& renderState);
-  void Sort();
+  void SortItems();
 
   Vector3 _cameraPosition{0}, _cameraForward{0};
   int _objectCount = 0;

@@ -106,12 +106,12 @@ struct FontAtlas::Fonts {
     Faces.push_back(face);
     constexpr FT_ULong KERNING_TABLE_TAG = FT_MAKE_TAG('G', 'P', 'O', 'S');
     FT_ULong tableSize = 0;
-    std::vector<std::uint8_t> table;
+    std::vector<std::uint8_t> kerningTable;
     if (FT_Load_Sfnt_Table(face, KERNING_TABLE_TAG, 0, nullptr, &tableSize) == 0) {
-      table.resize(tableSize);
-      FT_Load_Sfnt_Table(face, KERNING_TABLE_TAG, 0, table.data(), &tableSize);
+      kerningTable.resize(tableSize);
+      FT_Load_Sfnt_Table(face, KERNING_TABLE_TAG, 0, kerningTable.data(), &tableSize);
     }
-    KerningTables.emplace_back(std::move(table));
+    KerningTables.emplace_back(std::move(kerningTable));
   }
 };
 
@@ -135,8 +135,8 @@ const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const auto [entry, isNew] = _lettersByCodePoint.try_emplace(key);
   if (isNew) entry->second = &Find(codePoint, style);
   Letter& letter = *entry->second;
-  // Tries again if the letter did not fit. After a change of language, the application's own texts may contain it, for
-  // which space is reserved.
+  // Letters of the application's own texts have reserved space. After a change of language, a letter that did not fit
+  // may belong to these texts, so the atlas tries to draw it again.
   if (letter.DidNotFit && IsInterfaceLetter(codePoint)) DrawLetter(letter, true);
   return letter;
 }
@@ -200,23 +200,23 @@ void FontAtlas::DrawLetter(Letter& letter, bool isInterfaceLetter) {
 }
 
 // Finds space for a letter's image and stores its position in the letter. The atlas is filled in rows of letters, from
-// left to right. Returns false if it has no more space.
+// left to right. Returns false if the atlas has no space for this letter.
 bool FontAtlas::ReserveSpace(Letter& letter, int width, int height, bool isInterfaceLetter) {
   constexpr int GAP_PIXELS = 1;
   const bool fitsRow = _letterRowWidth + width <= WIDTH;
-  const int letterRowStart = fitsRow ? _letterRowStart : _letterRowStart + _letterRowHeight + GAP_PIXELS;
-  if (width > WIDTH || letterRowStart + height > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
+  const int letterRowBottom = fitsRow ? _letterRowBottom : _letterRowBottom + _letterRowHeight + GAP_PIXELS;
+  if (width > WIDTH || letterRowBottom + height > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
     if (!std::exchange(_hasLoggedFullAtlas, true))
       WriteLog(LogKind::Warning, "There is no room for more letters; some stay blank.");
     return false;
   }
-  if (!fitsRow) _letterRowStart = letterRowStart, _letterRowHeight = _letterRowWidth = 0;
+  if (!fitsRow) _letterRowBottom = letterRowBottom, _letterRowHeight = _letterRowWidth = 0;
   _letterRowHeight = std::max(_letterRowHeight, height);
-  while (_letterRowStart + _letterRowHeight > Height())
+  while (_letterRowBottom + _letterRowHeight > Height())
     _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
-  letter.AtlasMinimum = {_letterRowWidth, _letterRowStart};
+  letter.AtlasMinimum = {_letterRowWidth, _letterRowBottom};
   letter.AtlasMaximum = letter.AtlasMinimum + Vector2(width, height);
-  _changedRows.emplace_back(_letterRowStart, _letterRowStart + height);
+  _changedRows.emplace_back(_letterRowBottom, _letterRowBottom + height);
   _letterRowWidth += width + GAP_PIXELS;
   return true;
 }

@@ -34,7 +34,7 @@ class FontAtlas {
   static FontAtlas& Instance();  // the atlas that all texts use
 
   const Letter& Get(char32_t codePoint, FontStyle style);
-  float KerningBetween(const Letter& left, const Letter& right) const;  // ems, negative if they move closer together
+  float KerningBetween(const Letter& left, const Letter& right) const;  // ems; negative if the letters move closer
   float Ascender() const { return _ascender; }                          // ems above the baseline
   float LineHeight() const { return _lineHeight; }                      // ems
 
@@ -43,7 +43,7 @@ class FontAtlas {
   int Height() const { return static_cast<int>(_pixels.size()) / WIDTH; }
   // Rises with each letter that is drawn into the atlas.
   std::uint32_t Version() const { return static_cast<std::uint32_t>(_changedRows.size()); }
-  // Returns the first row that has changed since this version, and the row after the last one.
+  // Returns the first row that has changed since this version, and the row after the last changed row.
   std::pair<int, int> ChangedRowsSince(std::uint32_t version) const;
 
  private:
@@ -56,8 +56,8 @@ class FontAtlas {
   std::unordered_map<std::uint32_t, Letter*> _lettersByCodePoint;  // keys: code point and style
   std::unordered_map<std::uint64_t, Letter> _lettersByGlyph;  // keys: font and glyph; code points may share a glyph
   std::vector<std::uint8_t> _pixels;
-  std::vector<std::pair<int, int>> _changedRows;  // by version: the first changed row, and the row after the last one
-  int _letterRowStart = 0, _letterRowHeight = 0, _letterRowWidth = 0;  // of the row being filled, in pixels
+  std::vector<std::pair<int, int>> _changedRows;  // for each drawn letter: first row, and the row after the last
+  int _letterRowBottom = 0, _letterRowHeight = 0, _letterRowWidth = 0;  // of the letter row being filled, in pixels
   float _ascender = 0, _lineHeight = 0;
   Letter _invisibleLetter;
   bool _hasLoggedFullAtlas = false;

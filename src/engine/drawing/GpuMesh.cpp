@@ -35,14 +35,14 @@ void SetVertexAttribute(unsigned input, int floatCount, std::size_t stride, std:
   glVertexAttribDivisor(input, instancesPerValue);
 }
 
-GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentNumber()) {
+GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentDeviceNumber()) {
   glGenVertexArrays(1, &_vertexArray);
   glGenBuffers(1, &_vertexBuffer);
   glGenBuffers(1, &_indexBuffer);
 }
 
 GpuMesh::~GpuMesh() {
-  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // the buffers were freed with their context
+  if (_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) return;  // the buffers were freed with their context
   glDeleteVertexArrays(1, &_vertexArray);
   glDeleteBuffers(1, &_vertexBuffer);
   glDeleteBuffers(1, &_indexBuffer);
@@ -50,7 +50,7 @@ GpuMesh::~GpuMesh() {
 
 const GpuMesh& GpuMesh::Of(const Mesh& mesh) {
   auto* gpuMesh = static_cast<GpuMesh*>(mesh._gpuMesh.get());
-  if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentNumber()) {
+  if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) {
     const std::shared_ptr<GpuMesh> newGpuMesh(new GpuMesh);
     mesh._gpuMesh = newGpuMesh;
     gpuMesh = newGpuMesh.get();
@@ -98,7 +98,7 @@ void GpuMesh::Upload(const Mesh& mesh) {
 
 bool GpuMesh::CanDraw(const Mesh& mesh) {
   const auto* gpuMesh = static_cast<const GpuMesh*>(mesh._gpuMesh.get());
-  return !mesh._data.Positions.empty() || (gpuMesh && gpuMesh->_deviceNumber == GraphicsDevice::CurrentNumber());
+  return !mesh._data.Positions.empty() || (gpuMesh && gpuMesh->_deviceNumber == GraphicsDevice::CurrentDeviceNumber());
 }
 
 void GpuMesh::Bind() const { glBindVertexArray(_vertexArray); }

@@ -11,17 +11,17 @@ namespace plom {
 // The inputs of vertex shaders. Each value is the input's location in Common.glsl.
 enum VertexInput : unsigned { POSITION, NORMAL, UV0, COLOUR, INSTANCE_MATRIX, INSTANCE_TINT = INSTANCE_MATRIX + 4 };
 
-// Makes a shader input read values of `floatCount` floats from the bound buffer. The first value is at byte `offset`,
-// each further one `stride` bytes later. By default, each vertex has its own value. If instancesPerValue is above 0,
-// that many instances share a value.
+// Makes a shader input read its values from the bound buffer. Each value consists of `floatCount` floats. The first
+// value starts at byte `offset`, and the distance from one value to the next is `stride` bytes. If instancesPerValue is
+// 0, each vertex has its own value. Otherwise, this number of successive instances shares a value.
 void SetVertexAttribute(unsigned input, int floatCount, std::size_t stride, std::size_t offset,
                         unsigned instancesPerValue = 0);
 
 class GpuMesh {
  public:
-  // Returns the buffers of a mesh. If it has changed, uploads it first.
+  // Returns the buffers of a mesh. If the mesh has changed, uploads it first.
   static const GpuMesh& Of(const Mesh& mesh);
-  static bool CanDraw(const Mesh& mesh);  // false if its vertices were lost with an earlier device
+  static bool CanDraw(const Mesh& mesh);  // false if only an earlier device had the vertices
   ~GpuMesh();
 
   void Bind() const;

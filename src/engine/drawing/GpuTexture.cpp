@@ -43,10 +43,10 @@ void UploadImage(GLenum target, int width, int height, const std::uint8_t* pixel
 
 }  // namespace
 
-GpuTexture::GpuTexture() : _deviceNumber(GraphicsDevice::CurrentNumber()) { glGenTextures(1, &_id); }
+GpuTexture::GpuTexture() : _deviceNumber(GraphicsDevice::CurrentDeviceNumber()) { glGenTextures(1, &_id); }
 
 GpuTexture::~GpuTexture() {
-  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // the texture was freed with its context
+  if (_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) return;  // the texture was freed with its context
   glDeleteTextures(1, &_id);
   if (_framebuffer) glDeleteFramebuffers(1, &_framebuffer);
   if (_depthBuffer) glDeleteRenderbuffers(1, &_depthBuffer);
@@ -54,7 +54,7 @@ GpuTexture::~GpuTexture() {
 
 GpuTexture& GpuTexture::Of(const Texture& texture) {
   auto* gpuTexture = static_cast<GpuTexture*>(texture._gpuTexture.get());
-  if (!gpuTexture || gpuTexture->_deviceNumber != GraphicsDevice::CurrentNumber()) {
+  if (!gpuTexture || gpuTexture->_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) {
     const std::shared_ptr<GpuTexture> newGpuTexture(new GpuTexture);
     texture._gpuTexture = newGpuTexture;
     gpuTexture = newGpuTexture.get();
@@ -100,8 +100,8 @@ void GpuTexture::Upload(const Texture& texture) {
                   : hasMipmaps      ? GL_LINEAR_MIPMAP_LINEAR
                                     : GL_LINEAR);
   glTexParameteri(textureType, GL_TEXTURE_MAG_FILTER, usesNearestFilter ? GL_NEAREST : GL_LINEAR);
-  glTexParameteri(textureType, GL_TEXTURE_WRAP_S, ToWrapMode(texture._wraps.Horizontal));
-  glTexParameteri(textureType, GL_TEXTURE_WRAP_T, ToWrapMode(texture._wraps.Vertical));
+  glTexParameteri(textureType, GL_TEXTURE_WRAP_S, ToWrapMode(texture._wrapModes.Horizontal));
+  glTexParameteri(textureType, GL_TEXTURE_WRAP_T, ToWrapMode(texture._wrapModes.Vertical));
   texture.FreePixelsIfRestorable();
 }
 
@@ -118,7 +118,7 @@ void GpuTexture::CreateFramebuffer(const Texture& texture) {
 void GpuTexture::BindAsTarget(const Texture& texture) {
   if (!_framebuffer) CreateFramebuffer(texture);
   glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
-  texture._isGpuNewer = true;
+  texture._isGpuCopyNewer = true;
 }
 
 void GpuTexture::ReadBack(const Texture& texture) {
@@ -126,7 +126,7 @@ void GpuTexture::ReadBack(const Texture& texture) {
   glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
   glReadPixels(0, 0, texture.Width(), texture.Height(), GL_RGBA, GL_UNSIGNED_BYTE, texture._image.Rgba.data());
   DivideByAlpha(texture._image);
-  texture._isGpuNewer = false;
+  texture._isGpuCopyNewer = false;
 }
 
 }  // namespace plom

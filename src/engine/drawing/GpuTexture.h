@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// The texture unit for uploads. No shader reads it. Each device has at least 16 units.
+// Uploads use this texture unit, because no shader reads it. Every device has at least the units 0 to 15.
 inline constexpr unsigned UPLOAD_UNIT = 15;
 
 class GpuTexture {

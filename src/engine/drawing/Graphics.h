@@ -38,8 +38,8 @@ struct CanvasVertex {
   Vector2 Uv;
   Colour Tint;
 };
-// Mask draws nothing, but limits later batches that have a MaskDepth to the shape of its triangles. Unmask with the
-// same triangles ends this.
+// Mask draws nothing, but limits later batches that have a MaskDepth to the pixels where the mask's opacity is at least
+// 0.5. Unmask with the same triangles and texture removes the mask.
 enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;

@@ -18,8 +18,8 @@ constexpr int ALL_STENCIL_BITS = 0xFF;
 
 struct StartedDevice {
   std::unique_ptr<GraphicsDevice> Device;
-  int Number = 0;
-  int LastNumber = 0;
+  int DeviceNumber = 0;
+  int LastDeviceNumber = 0;
 };
 StartedDevice& GetStartedDevice() {
   static StartedDevice startedDevice;
@@ -89,19 +89,21 @@ const Material& CanvasMaterial(const CanvasBatch& batch) {
 }  // namespace
 
 GraphicsDevice* GraphicsDevice::Current() { return GetStartedDevice().Device.get(); }
-int GraphicsDevice::CurrentNumber() { return GetStartedDevice().Number; }
+int GraphicsDevice::CurrentDeviceNumber() { return GetStartedDevice().DeviceNumber; }
 
 void GraphicsDevice::Start() {
-  GetStartedDevice().Number = 0;  // so that Stop() deletes nothing: the new context may use the ids of a lost one again
+  // While the number is 0, Stop() deletes no buffers or textures. This is needed because their ids may already belong
+  // to a new context.
+  GetStartedDevice().DeviceNumber = 0;
   Stop();
   auto device = std::make_unique<GraphicsDevice>();
   GetStartedDevice().Device = std::move(device);
-  GetStartedDevice().Number = ++GetStartedDevice().LastNumber;
+  GetStartedDevice().DeviceNumber = ++GetStartedDevice().LastDeviceNumber;
 }
 
 void GraphicsDevice::Stop() {
   GetStartedDevice().Device.reset();
-  GetStartedDevice().Number = 0;
+  GetStartedDevice().DeviceNumber = 0;
 }
 
 GraphicsDevice::GraphicsDevice() {
@@ -135,7 +137,7 @@ void GraphicsDevice::CreateCanvasBuffers() {
 }
 
 GraphicsDevice::~GraphicsDevice() {
-  if (CurrentNumber() == 0) return;  // the device's objects were freed with its context
+  if (CurrentDeviceNumber() == 0) return;  // the device's objects were freed with its context
   const GLuint buffers[]{_instanceBuffer, _canvasVertexBuffer, _canvasIndexBuffer};
   glDeleteBuffers(3, buffers);
   glDeleteVertexArrays(1, &_canvasVertexArray);
@@ -145,24 +147,24 @@ GraphicsDevice::~GraphicsDevice() {
 
 unsigned GraphicsDevice::FontAtlasTexture() {
   const FontAtlas& atlas = FontAtlas::Instance();
-  if (_atlasVersion == atlas.Version()) return _atlasTexture;
+  if (_uploadedAtlasVersion == atlas.Version()) return _atlasTexture;
   if (!_atlasTexture) glGenTextures(1, &_atlasTexture);
   glActiveTexture(GL_TEXTURE0 + UPLOAD_UNIT);
   glBindTexture(GL_TEXTURE_2D, _atlasTexture);
-  if (_atlasHeight != atlas.Height()) {
-    _atlasHeight = atlas.Height();
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, FontAtlas::WIDTH, _atlasHeight, 0, GL_RED, GL_UNSIGNED_BYTE,
+  if (_uploadedAtlasHeight != atlas.Height()) {
+    _uploadedAtlasHeight = atlas.Height();
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, FontAtlas::WIDTH, _uploadedAtlasHeight, 0, GL_RED, GL_UNSIGNED_BYTE,
                  atlas.Pixels().data());
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   } else {
-    const auto [firstRow, endRow] = atlas.ChangedRowsSince(_atlasVersion);
+    const auto [firstRow, endRow] = atlas.ChangedRowsSince(_uploadedAtlasVersion);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, FontAtlas::WIDTH, endRow - firstRow, GL_RED, GL_UNSIGNED_BYTE,
                     atlas.Pixels().data() + static_cast<std::ptrdiff_t>(firstRow) * FontAtlas::WIDTH);
   }
-  _atlasVersion = atlas.Version();
+  _uploadedAtlasVersion = atlas.Version();
   return _atlasTexture;
 }
 
@@ -181,11 +183,12 @@ const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
 
 void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition,
                                      const Vector2& targetSize) {
-  constexpr double TIME_PERIOD = 3600;  // seconds until the shaders' time restarts at 0, as large floats are imprecise
+  // The shaders' time restarts at 0 after this period, because large floats are imprecise.
+  constexpr double TIME_PERIOD_SECONDS = 3600;
   _cameraValues["ViewProjection"] = viewProjection;
   _cameraValues["CameraPosition"] = Vector4(cameraPosition, 1);
   _cameraValues["ScreenPixels"] = Vector4(targetSize, 0, 0);
-  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameStartedAt(), TIME_PERIOD));
+  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameStartedAt(), TIME_PERIOD_SECONDS));
   _cameraValues["Copies"] = 0.0f;
   _currentMaterialKey = 0;
 }
@@ -198,7 +201,7 @@ void GraphicsDevice::UseMaterial(const Material& material, const Texture* textur
   _currentTexture = texture;
 }
 
-void GraphicsDevice::SetState(const Material::RenderState& renderState, bool isMirrored) {
+void GraphicsDevice::SetRenderState(const Material::RenderState& renderState, bool isMirrored) {
   SetCapability(GL_CULL_FACE, renderState.Cull != 0);
   glCullFace(renderState.Cull == 1 ? GL_FRONT : GL_BACK);
   glFrontFace(isMirrored ? GL_CCW : GL_CW);
@@ -235,14 +238,14 @@ void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worl
   SetCameraValues(viewProjection, camera.Object().Position(), targetSize);
   const TexturePtr cameraImage = camera.ClearMode == Camera::Clear::Background ? CameraImage() : nullptr;
   if (cameraImage) {
-    static const Material background("CameraBackground");
+    static const Material backgroundMaterial("CameraBackground");
     _cameraValues["CameraImagePart"] = CameraImagePart(targetSize, *cameraImage);
-    const DrawItem item{&background, QuadMesh().get(), nullptr,   0, DrawItem::Pass::Normal, 0,
-                        false,       Matrix4(1),       Vector4(1)};
+    const DrawItem item{&backgroundMaterial, QuadMesh().get(), nullptr, 0, DrawItem::Pass::Normal, 0, false,
+                        Matrix4(1),          Vector4(1)};
     DrawItems({&item});
   }
 
-  _drawList.Fill(camera);
+  _drawList.CollectItemsInView(camera);
   DrawItems(_drawList.SortedItems());
   _statistics.Objects += _drawList.ObjectCount();
   if (std::exchange(_isStencilDirty, false)) glClear(GL_STENCIL_BUFFER_BIT);
@@ -268,11 +271,11 @@ void GraphicsDevice::DrawItems(const std::vector<const DrawItem*>& items) {
 
 void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t firstInstance, int instanceCount) {
   const Material::RenderState& renderState = item.Material->CurrentRenderState();
-  SetState(renderState, item.IsMirrored);
+  SetRenderState(renderState, item.IsMirrored);
   SetStencil(item);
   UseMaterial(*item.Material, item.Texture);
-  const GpuMesh& mesh = GpuMesh::Of(*item.Mesh);
-  mesh.Bind();
+  const GpuMesh& gpuMesh = GpuMesh::Of(*item.Mesh);
+  gpuMesh.Bind();
   glBindBuffer(GL_ARRAY_BUFFER, _instanceBuffer);
   const int copyCount = item.RenderPass == DrawItem::Pass::Outline ? renderState.Shader->OutlineCopies : 1;
   const std::size_t byteOffset = firstInstance * sizeof(Instance);
@@ -281,7 +284,7 @@ void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t firstInstan
                        static_cast<unsigned>(copyCount));
   SetVertexAttribute(INSTANCE_TINT, 4, sizeof(Instance), byteOffset + offsetof(Instance, Tint),
                      static_cast<unsigned>(copyCount));
-  mesh.Draw(*item.Mesh, item.Submesh, instanceCount * copyCount);
+  gpuMesh.Draw(*item.Mesh, item.Submesh, instanceCount * copyCount);
   ++_statistics.DrawCalls;
   _statistics.Triangles +=
       static_cast<int>(item.Mesh->Data().Submeshes[item.Submesh].Indices.size() / 3) * instanceCount * copyCount;

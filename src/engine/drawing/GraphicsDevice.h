@@ -19,7 +19,7 @@ class GraphicsDevice {
   static GraphicsDevice* Current();  // null before Start() and after Stop()
   // The current device's number, different after each Start(), or 0 without a device. Buffers and textures that were
   // created on another device no longer exist.
-  static int CurrentNumber();
+  static int CurrentDeviceNumber();
   static void Start();
   static void Stop();
 
@@ -46,7 +46,7 @@ class GraphicsDevice {
   const ShaderProgram& ProgramOf(const Material& material);
   void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& targetSize);
   void UseMaterial(const Material& material, const Texture* texture);
-  void SetState(const Material::RenderState& renderState, bool isMirrored);
+  void SetRenderState(const Material::RenderState& renderState, bool isMirrored);
   void SetStencil(const DrawItem& item);
   void DrawItems(const std::vector<const DrawItem*>& items);
   void DrawInstances(const DrawItem& item, std::size_t firstInstance, int instanceCount);
@@ -57,14 +57,14 @@ class GraphicsDevice {
   DrawList _drawList;
   std::vector<Instance> _instanceData;
   ShaderValues _cameraValues;
-  std::uint64_t _currentMaterialKey = 0;  // the material that is set on the device; 0: it must be set again
+  std::uint64_t _currentMaterialKey = 0;  // of the material on the device; 0: UseMaterial() must set the next one
   const Texture* _currentTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;
   unsigned _whiteTexture = 0;
   unsigned _atlasTexture = 0;
-  int _atlasHeight = 0;
-  std::uint32_t _atlasVersion = 0;
+  int _uploadedAtlasHeight = 0;
+  std::uint32_t _uploadedAtlasVersion = 0;
   bool _isStencilDirty = false;
   bool _hasReportedError = false;
   DrawStatistics _statistics;

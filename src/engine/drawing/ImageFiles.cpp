@@ -22,15 +22,15 @@ constexpr const char* NOT_AN_IMAGE_MESSAGE = "The bytes are no PNG or JPG image.
 constexpr const char* DAMAGED_MESSAGE = "The image is damaged.";
 
 // Runs calls of an image library, and throws std::runtime_error with this message if the library reports an error. The
-// library does so by a jump to `onError`. The jump skips destructors, so `libraryCalls` must not create objects that
-// need one.
+// library reports errors by a jump to `onError`. The jump skips destructors, so `libraryCalls` must not create objects
+// that need a destructor.
 template <typename LibraryCalls>
 void CallImageLibrary(std::jmp_buf& onError, const char* message, const LibraryCalls& libraryCalls) {
   if (setjmp(onError)) throw std::runtime_error(message);
   libraryCalls();
 }
 
-void CheckSize(const Image& image) {
+void ThrowIfTooLarge(const Image& image) {
   if (static_cast<std::int64_t>(image.Width) * image.Height > MAXIMUM_PIXELS)
     throw std::runtime_error("The image is too large to be shown.");
 }
@@ -78,7 +78,7 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
     image.Width = static_cast<int>(png_get_image_width(png, reader.Info));
     image.Height = static_cast<int>(png_get_image_height(png, reader.Info));
   });
-  CheckSize(image);
+  ThrowIfTooLarge(image);
   if (!withPixels) return image;
   AllocatePixels(image);
   CallImageLibrary(png_jmpbuf(png), DAMAGED_MESSAGE, [&] {
@@ -102,13 +102,13 @@ struct JpgCoder : Base {
     _errors.error_exit = [](j_common_ptr jpg) { std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1); };
     _errors.emit_message = [](j_common_ptr jpg, int) {
       switch (jpg->err->msg_code) {
-        // Treats warnings about missing or wrong pixels as errors
+        // Treats warnings about missing or wrong pixels as errors.
         case JWRN_JPEG_EOF:
         case JWRN_HIT_MARKER:
         case JWRN_HUFF_BAD_CODE:
         case JWRN_ARITH_BAD_CODE:
         case JWRN_MUST_RESYNC: jpg->err->error_exit(jpg); break;
-        case JTRC_SOS:  // at the start of each scan
+        case JTRC_SOS:  // the message at the start of each scan
           if (reinterpret_cast<j_decompress_ptr>(jpg)->input_scan_number > MAXIMUM_SCANS) jpg->err->error_exit(jpg);
       }
     };
@@ -141,7 +141,7 @@ Image ReadJpg(std::string_view bytes, bool withPixels) {
     image.Width = static_cast<int>(jpg.image_width);
     image.Height = static_cast<int>(jpg.image_height);
   });
-  CheckSize(image);
+  ThrowIfTooLarge(image);
   if (!withPixels) return image;
   AllocatePixels(image);
   const bool isCmyk = jpg.num_components == CHANNELS;

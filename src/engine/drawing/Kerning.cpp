@@ -69,7 +69,8 @@ int Kerning::CoverageIndex(std::size_t coverageTable, unsigned glyph) const {
     const std::size_t i = FindRecord(count, glyph, glyphAt);
     return i < count && glyphAt(i) == glyph ? static_cast<int>(i) : -1;
   }
-  // Returns the offset of a record: first glyph, last glyph, index of the first glyph.
+  // Format 2: ranges of glyphs. Returns the offset of a range's record, which contains the first glyph, the last glyph
+  // and the index of the first glyph.
   const auto rangeRecord = [&](std::size_t i) { return coverageTable + 4 + i * 6; };
   const std::size_t i =
       FindRecord(count, glyph, [&](std::size_t recordIndex) { return ReadUint16(rangeRecord(recordIndex) + 2); });
@@ -84,7 +85,8 @@ std::size_t Kerning::GlyphClass(std::size_t classTable, unsigned glyph) const {
                ? ReadUint16(classTable + 6 + (glyph - firstGlyph) * 2)
                : 0;
   }
-  // Returns the offset of a record: first glyph, last glyph, class of these and all glyphs between them.
+  // Format 2: ranges of glyphs. Returns the offset of a range's record, which contains the first glyph, the last glyph
+  // and the class of all glyphs in the range.
   const auto rangeRecord = [&](std::size_t i) { return classTable + 4 + i * 6; };
   const std::size_t count = ReadUint16(classTable + 2);
   const std::size_t i =
@@ -92,41 +94,41 @@ std::size_t Kerning::GlyphClass(std::size_t classTable, unsigned glyph) const {
   return i < count && ReadUint16(rangeRecord(i)) <= glyph ? ReadUint16(rangeRecord(i) + 4) : 0;
 }
 
-bool Kerning::FindPairAdvance(std::size_t subtable, unsigned left, unsigned right, int& advance) const {
-  const int coverageIndex = CoverageIndex(subtable + ReadUint16(subtable + 2), left);
+bool Kerning::FindPairAdjustment(std::size_t subtable, unsigned leftGlyph, unsigned rightGlyph, int& adjustment) const {
+  const int coverageIndex = CoverageIndex(subtable + ReadUint16(subtable + 2), leftGlyph);
   if (coverageIndex < 0) return false;
-  const std::size_t leftFormat = ReadUint16(subtable + 4), rightFormat = ReadUint16(subtable + 6);
-  const std::size_t valueBytes = ValueRecordBytes(leftFormat) + ValueRecordBytes(rightFormat);
+  const std::size_t leftValueFormat = ReadUint16(subtable + 4), rightValueFormat = ReadUint16(subtable + 6);
+  const std::size_t pairValueBytes = ValueRecordBytes(leftValueFormat) + ValueRecordBytes(rightValueFormat);
   std::size_t valueOffset = 0;
   if (ReadUint16(subtable) == 1) {  // format 1: pairs of glyphs
     const std::size_t pairSet = subtable + ReadUint16(subtable + 10 + static_cast<std::size_t>(coverageIndex) * 2);
-    const auto pairRecord = [&](std::size_t i) { return pairSet + 2 + i * (2 + valueBytes); };
-    const std::size_t i = FindRecord(ReadUint16(pairSet), right,
+    const auto pairRecord = [&](std::size_t i) { return pairSet + 2 + i * (2 + pairValueBytes); };
+    const std::size_t i = FindRecord(ReadUint16(pairSet), rightGlyph,
                                      [&](std::size_t recordIndex) { return ReadUint16(pairRecord(recordIndex)); });
-    if (i >= ReadUint16(pairSet) || ReadUint16(pairRecord(i)) != right) return false;
+    if (i >= ReadUint16(pairSet) || ReadUint16(pairRecord(i)) != rightGlyph) return false;
     valueOffset = pairRecord(i) + 2;
-  } else {  // format 2: pairs of classes. Glyphs of a class have a similar shape on one side
-    const std::size_t leftClass = GlyphClass(subtable + ReadUint16(subtable + 8), left);
-    const std::size_t rightClass = GlyphClass(subtable + ReadUint16(subtable + 10), right);
-    valueOffset = subtable + 16 + (leftClass * ReadUint16(subtable + 14) + rightClass) * valueBytes;
+  } else {  // format 2: pairs of classes, which are groups of glyphs with a similar left or right side
+    const std::size_t leftClass = GlyphClass(subtable + ReadUint16(subtable + 8), leftGlyph);
+    const std::size_t rightClass = GlyphClass(subtable + ReadUint16(subtable + 10), rightGlyph);
+    valueOffset = subtable + 16 + (leftClass * ReadUint16(subtable + 14) + rightClass) * pairValueBytes;
   }
-  advance =
-      leftFormat & X_ADVANCE_FLAG
-          ? static_cast<std::int16_t>(ReadUint16(valueOffset + ValueRecordBytes(leftFormat & (X_ADVANCE_FLAG - 1))))
-          : 0;
+  adjustment = leftValueFormat & X_ADVANCE_FLAG
+                   ? static_cast<std::int16_t>(
+                         ReadUint16(valueOffset + ValueRecordBytes(leftValueFormat & (X_ADVANCE_FLAG - 1))))
+                   : 0;
   return true;
 }
 
-int Kerning::AdjustmentBetween(unsigned left, unsigned right) const {
-  int totalAdvance = 0;
+int Kerning::AdjustmentBetween(unsigned leftGlyph, unsigned rightGlyph) const {
+  int totalAdjustment = 0;
   for (const auto& subtables : _subtablesByLookup)
     for (const std::size_t subtable : subtables) {
-      int advance = 0;
-      if (!FindPairAdvance(subtable, left, right, advance)) continue;
-      totalAdvance += advance;
+      int adjustment = 0;
+      if (!FindPairAdjustment(subtable, leftGlyph, rightGlyph, adjustment)) continue;
+      totalAdjustment += adjustment;
       break;  // in each lookup, only the first subtable with this pair counts
     }
-  return totalAdvance;
+  return totalAdjustment;
 }
 
 }  // namespace plom

@@ -11,9 +11,9 @@ class Kerning {
   Kerning() = default;
   explicit Kerning(std::vector<std::uint8_t> table);  // the GPOS table; may be empty or damaged
 
-  // Returns by how much the distance between two glyphs changes, in the font's units. Negative values move them closer
-  // together. The parameters are indices of glyphs in the font.
-  int AdjustmentBetween(unsigned left, unsigned right) const;
+  // Returns by how much the distance between two glyphs changes, in the font's units. Negative values move the glyphs
+  // closer together. The parameters are indices of glyphs in the font.
+  int AdjustmentBetween(unsigned leftGlyph, unsigned rightGlyph) const;
 
  private:
   std::size_t ReadUint16(std::size_t offset) const;  // 0 beyond the end of the table
@@ -21,7 +21,8 @@ class Kerning {
   void AddLookup(std::size_t lookup);
   int CoverageIndex(std::size_t coverageTable, unsigned glyph) const;  // the glyph's index in a coverage table, or -1
   std::size_t GlyphClass(std::size_t classTable, unsigned glyph) const;
-  bool FindPairAdvance(std::size_t subtable, unsigned left, unsigned right, int& advance) const;
+  // Returns false if the subtable does not contain the pair.
+  bool FindPairAdjustment(std::size_t subtable, unsigned leftGlyph, unsigned rightGlyph, int& adjustment) const;
 
   std::vector<std::uint8_t> _table;
   std::vector<std::vector<std::size_t>> _subtablesByLookup;  // for each lookup: the subtables' offsets in _table

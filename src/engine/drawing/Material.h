@@ -30,7 +30,7 @@ class Material {
   // The shader's name: "Standard" for resources/shaders/Standard.glsl, "Custom/X" for Custom-X.glsl.
   explicit Material(std::string shader = "Standard");
 
-  const std::string& Shader() const { return _shader; }
+  const std::string& Shader() const { return _shaderName; }
   void SetShader(std::string shader);
 
   void SetFloat(std::string_view name, float value);
@@ -43,7 +43,7 @@ class Material {
   bool HasProperty(std::string_view name) const { return Find(name) != nullptr; }
   const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // null if not set
 
-  // Shaders multiply texture coordinates by the scale, then add the offset. Both are stored in one property:
+  // Shaders multiply texture coordinates by the scale, then add the offset. One property stores scale and offset:
   // "_MainTexFit" for the texture "_MainTex".
   void SetTextureScale(std::string_view texture, const Vector2& scale);
   void SetTextureOffset(std::string_view texture, const Vector2& offset);
@@ -70,7 +70,7 @@ class Material {
     std::uint64_t ProgramKey = 0;       // a hash of shader and keywords
     std::uint64_t Key = 0;              // equal for materials that differ at most in their main colour
     int Queue = 0;
-    int Cull = 0;  // 0 off, 1 front, 2 back
+    int Cull = 0;  // 0 none, 1 front, 2 back
     bool IsBlended = false;
     bool WritesDepth = false;            // as in the shader, but never if the property "_DepthWrite" is 0
     bool IsOpaqueAtFullOpacity = false;  // see "fade" in ShaderLibrary.h
@@ -80,13 +80,13 @@ class Material {
   const RenderState& CurrentRenderState() const;
 
  private:
-  void Set(std::string_view name, ShaderValue value);
+  void SetProperty(std::string_view name, ShaderValue value);
   Vector4 ScaleAndOffsetOf(std::string_view texture) const;
 
-  std::string _shader;
+  std::string _shaderName;
   ShaderValues _properties;
   std::set<std::string, std::less<>> _keywords;
-  std::optional<int> _queue;
+  std::optional<int> _queueOverride;
   mutable RenderState _renderState;
   mutable bool _isRenderStateStale = true;
 };

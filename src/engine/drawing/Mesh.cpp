@@ -9,12 +9,12 @@ namespace {
 
 constexpr float PI = std::numbers::pi_v<float>;
 
-std::uint64_t NextNumber() {
+std::uint64_t NextUniqueNumber() {
   static std::atomic<std::uint64_t> lastNumber = 0;
   return ++lastNumber;
 }
 
-void CheckSizes(const MeshData& data) {
+void ThrowIfInvalid(const MeshData& data) {
   const std::size_t vertexCount = data.Positions.size();
   const auto hasValidLength = [vertexCount](const auto& values) {
     return values.empty() || values.size() == vertexCount;
@@ -75,7 +75,7 @@ void AddSurfaceOfRevolution(MeshData& data, const std::vector<Ring>& rings, int 
   const auto verticesPerRing = static_cast<std::uint32_t>(sides) + 1;
   for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
     for (std::uint32_t side = 0; side + 1 < verticesPerRing; ++side) {
-      // Seen from outside, the next vertex of the ring is to the left of this one.
+      // Seen from outside, the vertices of a ring run from right to left, so this vertex is the lower right corner.
       const std::uint32_t lowerRight = firstVertex + r * verticesPerRing + side;
       for (const std::uint32_t index : {lowerRight + 1, lowerRight + verticesPerRing + 1, lowerRight + verticesPerRing,
                                         lowerRight + 1, lowerRight + verticesPerRing, lowerRight})
@@ -125,17 +125,17 @@ void MeshData::RecalculateNormals() {
   for (Vector3& normal : Normals) normal = glm::dot(normal, normal) > 0 ? glm::normalize(normal) : UP;
 }
 
-Mesh::Mesh(MeshData data) : _number(NextNumber()) { SetData(std::move(data)); }
+Mesh::Mesh(MeshData data) : _uniqueId(NextUniqueNumber()) { SetData(std::move(data)); }
 Mesh::~Mesh() = default;
 
 void Mesh::SetData(MeshData data) {
-  CheckSizes(data);
+  ThrowIfInvalid(data);
   _data = std::move(data);
   _bounds = BoundsOf(_data);
   _isOpaque =
       std::all_of(_data.Colours.begin(), _data.Colours.end(), [](const Colour& colour) { return colour.A >= 1; });
-  _version = static_cast<std::uint32_t>(NextNumber());
-  if (_isWatched) ++_watchedChanges;
+  _version = static_cast<std::uint32_t>(NextUniqueNumber());
+  if (_isWatched) ++_watchedMeshChangeCount;
 }
 
 MeshPtr CubeMesh() {

@@ -40,13 +40,13 @@ class Mesh {
   const Bounds& LocalBounds() const { return _bounds; }
   bool IsOpaque() const { return _isOpaque; }  // true if no vertex colour is transparent
   // Returns how often SetData() has changed meshes for which WatchForChanges() was called, in total.
-  static std::uint64_t WatchedMeshChangeCount() { return _watchedChanges; }
+  static std::uint64_t WatchedMeshChangeCount() { return _watchedMeshChangeCount; }
   void WatchForChanges() const { _isWatched = true; }
   // Frees the vertices in main memory after their upload to the graphics device. Only for meshes whose data is not read
   // again.
   void KeepOnlyOnGpu() { _keepsOnlyGpuCopy = true; }
-  std::uint32_t Version() const { return _version; }  // changes with the data; no two meshes have the same version
-  std::uint64_t UniqueId() const { return _number; }  // unique: no other mesh ever has it
+  std::uint32_t Version() const { return _version; }    // changes with the data; no two meshes have the same version
+  std::uint64_t UniqueId() const { return _uniqueId; }  // unique: no other mesh ever has it
 
  private:
   friend class GpuMesh;
@@ -54,10 +54,10 @@ class Mesh {
   Bounds _bounds;
   bool _isOpaque = true;
   bool _keepsOnlyGpuCopy = false;
-  inline static std::uint64_t _watchedChanges = 0;
+  inline static std::uint64_t _watchedMeshChangeCount = 0;
   mutable bool _isWatched = false;
   std::uint32_t _version = 0;
-  std::uint64_t _number;
+  std::uint64_t _uniqueId;
   mutable std::shared_ptr<void> _gpuMesh;  // a GpuMesh
 };
 

@@ -12,7 +12,7 @@ namespace plom {
 namespace {
 
 constexpr const char* MERGE_TIMER = "Merge";
-constexpr double STABLE_SECONDS = 1;
+constexpr double MERGE_DELAY_SECONDS = 1;
 constexpr std::size_t MAXIMUM_MERGED_VERTICES = 65536;  // so that indices fit into 16 bits
 constexpr std::size_t MAXIMUM_PART_VERTICES = MAXIMUM_MERGED_VERTICES / 8;
 
@@ -34,7 +34,7 @@ Matrix4 LocalToAncestor(const SceneObject& ancestor, const SceneObject& object) 
 }  // namespace
 
 void MeshBatch::MergeWhenStable() {
-  StartTimer(MERGE_TIMER, STABLE_SECONDS, [this] { Merge(); });
+  StartTimer(MERGE_TIMER, MERGE_DELAY_SECONDS, [this] { Merge(); });
 }
 
 void MeshBatch::OnEnabled() {
@@ -69,15 +69,15 @@ void MeshBatch::Merge() {
   std::vector<Part> parts = FindParts();
   if (parts != _parts) {
     const double now = CurrentClock().FrameStartedAt();
-    // Only one batch is built in each frame. The others wait for the next frames.
+    // In each frame, only one MeshBatch builds its merged meshes. The others wait for the next frames.
     if (std::exchange(lastBuiltAt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });
     _parts = std::move(parts);
     BuildMergedMeshes();
   }
-  _isMerged = true;
+  _areMeshesMerged = true;
   for (const Part& part : _parts) {
-    RendererList::OfScene().Remove(*part.Source);
-    part.Source->_batch = this;
+    RendererList::OfScene().Remove(*part.SourceRenderer);
+    part.SourceRenderer->_batch = this;
   }
 }
 
@@ -92,7 +92,7 @@ void MeshBatch::BuildMergedMeshes() {
   _mergedMeshes.clear();
   std::vector<MeshPart> meshParts;
   std::size_t firstPart = 0, vertexCount = 0;
-  const auto finishMesh = [&](std::size_t endPart) {
+  const auto addMergedMesh = [&](std::size_t endPart) {
     if (meshParts.empty()) return;
     const auto mesh = std::make_shared<Mesh>(MergeMeshes(meshParts));
     mesh->KeepOnlyOnGpu();
@@ -103,28 +103,28 @@ void MeshBatch::BuildMergedMeshes() {
   for (std::size_t i = 0; i < _parts.size(); ++i) {
     const Part& part = _parts[i];
     const std::size_t partVertexCount = part.Mesh->Data().Positions.size();
-    if (vertexCount + partVertexCount > MAXIMUM_MERGED_VERTICES) finishMesh(i);
+    if (vertexCount + partVertexCount > MAXIMUM_MERGED_VERTICES) addMergedMesh(i);
     MeshPart& addedPart = meshParts.emplace_back(part.Mesh->Data(), part.LocalToBatch);
     for (std::size_t submesh = 0; submesh < part.Mesh->Data().Submeshes.size(); ++submesh)
       addedPart.TargetSubmeshes.push_back(
           materialIndexOf(part.Materials[std::min(submesh, part.Materials.size() - 1)]));
     vertexCount += partVertexCount;
   }
-  finishMesh(_parts.size());
+  addMergedMesh(_parts.size());
   SetSharedMaterials(materials);
   MarkShapeChanged();
 }
 
 void MeshBatch::Unmerge() {
-  if (!std::exchange(_isMerged, false)) return;
+  if (!std::exchange(_areMeshesMerged, false)) return;
   for (const Part& part : _parts) {
-    if (!part.Source || part.Source->_batch != this) continue;
-    part.Source->_batch = nullptr;
-    RendererList::OfScene().Add(*part.Source);
+    if (!part.SourceRenderer || part.SourceRenderer->_batch != this) continue;
+    part.SourceRenderer->_batch = nullptr;
+    RendererList::OfScene().Add(*part.SourceRenderer);
   }
 }
 
-void MeshBatch::UnmergeUntilStable() {
+void MeshBatch::UnmergeTemporarily() {
   Unmerge();
   MergeWhenStable();
 }
@@ -137,13 +137,13 @@ Bounds MeshBatch::TransformedBounds(const Matrix4& localToFrame) const {
 }
 
 void MeshBatch::AddTo(DrawList& list) const {
-  if (!_isMerged) return;
+  if (!_areMeshesMerged) return;
   for (const MergedMesh& mergedMesh : _mergedMeshes) {
     if (list.IsDrawnOpaque(SharedMaterials(), *mergedMesh.Mesh) && GpuMesh::CanDraw(*mergedMesh.Mesh))
       list.Add(*this, *mergedMesh.Mesh, Object().LocalToWorld());
     else
       for (std::size_t i = mergedMesh.FirstPart; i < mergedMesh.EndPart; ++i)
-        if (_parts[i].Source) _parts[i].Source->AddTo(list);
+        if (_parts[i].SourceRenderer) _parts[i].SourceRenderer->AddTo(list);
   }
 }
 

@@ -1,7 +1,7 @@
 // A component that merges small opaque meshes of all objects below its own, to draw them in one call for each material.
-// The objects keep their renderers. If a merged object changes, all are drawn separately until no object has changed
-// for a second. They are also drawn separately while the opacity of their materials is below 1. The data of a merged
-// mesh must not change.
+// The objects keep their renderers. If a merged object changes, all objects are drawn separately for one second and
+// then merged again. They are also drawn separately while the opacity of their materials is below 1. Mesh::SetData()
+// must not be called for the original meshes after the merge.
 #pragma once
 
 #include "Renderer.h"
@@ -21,7 +21,7 @@ class MeshBatch : public Renderer {
  private:
   friend class Renderer;
   struct Part {
-    Ref<MeshRenderer> Source;
+    Ref<MeshRenderer> SourceRenderer;
     MeshPtr Mesh;
     Matrix4 LocalToBatch;
     std::vector<MaterialPtr> Materials;
@@ -32,7 +32,7 @@ class MeshBatch : public Renderer {
     std::size_t FirstPart, EndPart;
   };
 
-  void UnmergeUntilStable();
+  void UnmergeTemporarily();
   std::vector<Part> FindParts() const;
   void Merge();
   void BuildMergedMeshes();
@@ -40,7 +40,7 @@ class MeshBatch : public Renderer {
 
   std::vector<Part> _parts;
   std::vector<MergedMesh> _mergedMeshes;  // built from the meshes of _parts
-  bool _isMerged = false;
+  bool _areMeshesMerged = false;
 };
 
 }  // namespace plom

@@ -21,7 +21,8 @@ void AddNormals(MeshData& merged, const MeshPart& part) {
   }
 }
 
-// Adds the part's triangles. Those of mirrored parts are reversed, or their back would be visible.
+// Adds the part's triangles. If the part is mirrored, reverses the order of their corners, so that their front stays
+// visible.
 void AddTriangles(MeshData& merged, const MeshPart& part, std::uint32_t firstVertex) {
   const bool isMirrored = glm::determinant(glm::mat3(part.LocalToMerged)) < 0;
   for (std::size_t submeshIndex = 0; submeshIndex < part.Data->Submeshes.size(); ++submeshIndex) {

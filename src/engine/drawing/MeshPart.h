@@ -11,7 +11,7 @@ namespace plom {
 struct MeshPart {
   const MeshData* Data;
   Matrix4 LocalToMerged;
-  // For each submesh of Data: the index of the merged submesh that receives its triangles. If an index is missing: 0.
+  // For each submesh of Data: the index of the merged submesh that receives its triangles. Missing indices count as 0.
   std::vector<std::size_t> TargetSubmeshes{};
   MeshPart(const MeshData& data, const Matrix4& localToMerged = Matrix4(1))
       : Data(&data), LocalToMerged(localToMerged) {}

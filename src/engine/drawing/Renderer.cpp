@@ -13,15 +13,15 @@ Renderer::~Renderer() = default;
 
 void Renderer::OnEnabled() { RendererList::OfScene().Add(*this); }
 void Renderer::OnDisabled() {
-  LeaveBatch();
+  UnmergeBatch();
   RendererList::OfScene().Remove(*this);
 }
 void Renderer::OnBoundsChanged() {
-  LeaveBatch();
-  RendererList::OfScene().MarkChanged(*this);
+  UnmergeBatch();
+  RendererList::OfScene().MarkBoundsStale(*this);
 }
-void Renderer::LeaveBatch() const {
-  if (_batch) _batch->UnmergeUntilStable();
+void Renderer::UnmergeBatch() const {
+  if (_batch) _batch->UnmergeTemporarily();
 }
 
 void Renderer::MarkShapeChanged() {
@@ -33,7 +33,7 @@ Material& Renderer::OwnMaterial(std::size_t index) {
   if (_materials.empty()) SetSharedMaterial(nullptr);
   MaterialPtr& material = _materials.at(index);
   if (!_isMaterialOwned[index]) {
-    LeaveBatch();
+    UnmergeBatch();
     material = material ? std::make_shared<Material>(*material) : std::make_shared<Material>();
     _isMaterialOwned[index] = true;
   }
@@ -51,7 +51,7 @@ const MaterialPtr& Renderer::SharedMaterial(std::size_t index) const {
 }
 
 void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
-  LeaveBatch();
+  UnmergeBatch();
   _materials = std::move(materials);
   _isMaterialOwned.assign(_materials.size(), false);
 }

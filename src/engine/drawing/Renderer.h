@@ -27,13 +27,13 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // Returns the bounding box of everything that the renderer draws, in the frame of reference to which the matrix
-  // converts the object's coordinates. If HasPublicShapeFields() returns true, this frame is always the world.
+  // Returns the bounding box of everything that the renderer draws, transformed by `localToFrame`. If
+  // HasPublicShapeFields() returns true, this matrix is always the object's LocalToWorld().
   virtual Bounds TransformedBounds(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return TransformedBounds(Object().LocalToWorld()); }
   bool IsVisible() const;  // true if the renderer is in a camera's view, even if no frames are drawn
 
-  // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see it.
+  // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see the renderer.
   virtual void AddTo(DrawList& list) const = 0;
   // The same as WorldBounds(), but computed only if something may have changed.
   const Bounds& CachedBounds() const;
@@ -46,7 +46,7 @@ class Renderer : public Component {
 
  protected:
   // Returns a number that changes with the renderer's shape. Classes that override this function must call
-  // NotifyBoundsChanged() after each change, except when a watched mesh gets new data.
+  // NotifyBoundsChanged() after each change of shape. Only Mesh::SetData() of a watched mesh needs no such call.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
   void MarkShapeChanged();
   // Returns true if the shape depends on public fields. Their changes are not noticed, so the bounds are computed again
@@ -56,7 +56,7 @@ class Renderer : public Component {
  private:
   friend class RendererList;
   friend class MeshBatch;
-  void LeaveBatch() const;
+  void UnmergeBatch() const;
   static constexpr std::size_t NOT_IN_LIST = SIZE_MAX;
   std::size_t _listIndex = NOT_IN_LIST;  // the index in RendererList
   class MeshBatch* _batch = nullptr;     // draws this renderer's mesh together with others; may be null
@@ -73,7 +73,7 @@ class MeshRenderer : public Renderer {
  public:
   const MeshPtr& SharedMesh() const { return _mesh; }
   void SetSharedMesh(MeshPtr mesh);
-  // The renderer's own mesh. The first call copies the shared one.
+  // The renderer's own mesh. The first call copies the shared mesh.
   Mesh& OwnMesh();
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;

@@ -19,7 +19,7 @@ void RendererList::Remove(Renderer& renderer) {
   ++_emptyEntryCount;
 }
 
-void RendererList::MarkChanged(const Renderer& renderer) {
+void RendererList::MarkBoundsStale(const Renderer& renderer) {
   if (renderer._listIndex != Renderer::NOT_IN_LIST) _entries[renderer._listIndex].HasStaleBounds = true;
 }
 

@@ -15,7 +15,7 @@ class RendererList {
   static RendererList& OfScene();
   void Add(Renderer& renderer);
   void Remove(Renderer& renderer);
-  void MarkChanged(const Renderer& renderer);  // call this after a change of shape or position
+  void MarkBoundsStale(const Renderer& renderer);  // call this after a change of shape or position
 
   // Calls visit(renderer) for all renderers in view, in the order in which they were added.
   template <class Visit>
@@ -46,7 +46,7 @@ class RendererList {
       if (rootFrustum.MovableRoot == movableRoot) return rootFrustum.Frustum;
     return frustums.emplace_back(movableRoot, Frustum(viewProjection * movableRoot->LocalToWorld())).Frustum;
   }
-  void UpdateEntries();
+  void UpdateEntries();  // removes empty entries, and marks all bounds as stale if a watched mesh has changed
   static void UpdateBounds(Entry& entry);
 
   std::vector<Entry> _entries;

@@ -49,7 +49,7 @@ class TagState {
 
 }  // namespace
 
-std::vector<StyledCharacter> ReadRichText(std::u32string_view text, const TextFormat& format) {
+std::vector<StyledCharacter> ParseRichText(std::u32string_view text, const TextFormat& format) {
   constexpr std::size_t MAXIMUM_TAG_LENGTH = 24;
   TagState tagState(format);
   std::vector<StyledCharacter> characters;

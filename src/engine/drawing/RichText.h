@@ -16,6 +16,6 @@ struct StyledCharacter {
   float Size;
 };
 
-std::vector<StyledCharacter> ReadRichText(std::u32string_view text, const TextFormat& format);
+std::vector<StyledCharacter> ParseRichText(std::u32string_view text, const TextFormat& format);
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Pictures of the screen, for photos and videos. A phone draws every frame. A desktop without a window draws only
-// frames that are requested here.
+// Pictures of the screen, for photos and videos. A phone draws every frame. A simulator without a visible window may
+// skip frames that are not requested here.
 #pragma once
 
 #include <memory>
@@ -13,8 +13,8 @@ namespace plom {
 std::shared_ptr<void> DrawEveryFrame();
 bool IsDrawingRequested();
 
-// Yields a picture of the complete screen, with all widgets, at the end of this frame. Without a graphics context, the
-// picture is black.
+// Waits for the end of this frame. The routine's result is a picture of the complete screen, with all widgets. Without
+// a graphics context, the picture is black.
 RoutineOf<Image> TakeScreenshot();
 
 }  // namespace plom

@@ -77,13 +77,13 @@ class ShaderReader {
     else if (directive == "default")
       _shader.Defaults[value] = ParseShaderValue(rest);
     else if (directive == "include")
-      Include(value);
+      IncludeFile(value);
     else
       return false;
     return true;
   }
 
-  void Include(const std::string& name) {
+  void IncludeFile(const std::string& name) {
     const std::string text = ReadShaderFile(name);
     ReadLines(text);
     _shader.FragmentSource += "#line 1\n" + text;

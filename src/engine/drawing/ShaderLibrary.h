@@ -3,9 +3,10 @@
 //   //@ queue 3000            position in the drawing order, see Material.h
 //   //@ cull off              hidden sides of triangles: back (the default), front or off
 //   //@ blend on              on or off; by default on if the queue is above 2500
-//   //@ fade NAME             the property NAME is an opacity: blended only if it or an alpha value is below 1
+//   //@ fade NAME             the property NAME is an opacity: at 1, objects without transparent colours count as
+//   opaque
 //   //@ depth-write off       by default on for shaders that do not blend
-//   //@ depth-test off
+//   //@ depth-test off        by default on; if off, nearer objects do not hide the object
 //   //@ cut on                hides objects on one side of the clip plane, also from rays: see Rays.h
 //   //@ around 16             draws only an outline, which consists of 16 shifted copies of the shape
 //   //@ keyword NAME          materials can enable this keyword; other keywords have no effect
@@ -26,7 +27,7 @@ namespace plom {
 
 struct ShaderDescription {
   int Queue = 2000;
-  int Cull = 2;  // 0 off, 1 front, 2 back
+  int Cull = 2;  // 0 none, 1 front, 2 back
   std::optional<bool> Blends;
   std::string OpacityProperty;
   std::optional<bool> WritesDepth;

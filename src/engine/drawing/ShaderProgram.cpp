@@ -10,8 +10,8 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view MAIN_TEXTURE = "_MainTex";
-constexpr std::string_view FONT_ATLAS = "_FontAtlas";
+constexpr std::string_view MAIN_TEXTURE_NAME = "_MainTex";
+constexpr std::string_view FONT_ATLAS_NAME = "_FontAtlas";
 
 GLuint Compile(GLenum shaderType, const std::string& text) {
   const GLuint shader = glCreateShader(shaderType);
@@ -31,7 +31,7 @@ std::string InfoLogOf(GLuint object, Read read) {
 }
 
 template <class T>
-const T* As(const ShaderValue* value) {
+const T* ValueAs(const ShaderValue* value) {
   return value ? std::get_if<T>(value) : nullptr;
 }
 
@@ -62,14 +62,14 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
 }
 
 ShaderProgram::~ShaderProgram() {
-  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // 0: the program was freed with its context
+  if (GraphicsDevice::CurrentDeviceNumber() != 0) glDeleteProgram(_id);  // 0: the program was freed with its context
 }
 
 void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
-  GLint count = 0;
-  glGetProgramiv(_id, GL_ACTIVE_UNIFORMS, &count);
+  GLint uniformCount = 0;
+  glGetProgramiv(_id, GL_ACTIVE_UNIFORMS, &uniformCount);
   int textureUnit = 0;
-  for (GLint i = 0; i < count; ++i) {
+  for (GLint i = 0; i < uniformCount; ++i) {
     char name[128];
     GLsizei length = 0;
     Uniform uniform{};
@@ -94,35 +94,37 @@ void ShaderProgram::Use(const Material& material, const ShaderValues& cameraValu
       SetUniform(uniform, value);
       continue;
     }
-    const auto* texture = As<TexturePtr>(value);
-    SetTexture(uniform, mainTexture && uniform.Name == MAIN_TEXTURE ? mainTexture : texture ? texture->get() : nullptr);
+    const auto* texture = ValueAs<TexturePtr>(value);
+    SetTexture(uniform, mainTexture && uniform.Name == MAIN_TEXTURE_NAME ? mainTexture
+                        : texture                                        ? texture->get()
+                                                                         : nullptr);
   }
   glActiveTexture(GL_TEXTURE0);
 }
 
 void ShaderProgram::SetTexture(const Uniform& uniform, const Texture* texture) {
   const bool isCube = uniform.Type == GL_SAMPLER_CUBE;
-  GLuint id = 0;
-  if (uniform.Name == FONT_ATLAS)
-    id = GraphicsDevice::Current()->FontAtlasTexture();
+  GLuint textureId = 0;
+  if (uniform.Name == FONT_ATLAS_NAME)
+    textureId = GraphicsDevice::Current()->FontAtlasTexture();
   else if (texture && texture->IsCube() == isCube && texture->Width() > 0 && texture->Height() > 0)
-    id = GpuTexture::Of(*texture).Id();
+    textureId = GpuTexture::Of(*texture).Id();
   else if (!isCube)
-    id = GraphicsDevice::Current()->WhiteTexture();
+    textureId = GraphicsDevice::Current()->WhiteTexture();
   glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(uniform.TextureUnit));
-  glBindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, id);
+  glBindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
   glUniform1i(uniform.Location, uniform.TextureUnit);
 }
 
 void ShaderProgram::SetUniform(const Uniform& uniform, const ShaderValue* value) {
   if (uniform.Type == GL_FLOAT) {
-    const auto* number = As<float>(value);
+    const auto* number = ValueAs<float>(value);
     glUniform1f(uniform.Location, number ? *number : 0);
   } else if (uniform.Type == GL_FLOAT_VEC4) {
-    const auto* vector = As<Vector4>(value);
+    const auto* vector = ValueAs<Vector4>(value);
     glUniform4fv(uniform.Location, 1, glm::value_ptr(vector ? *vector : Vector4(0)));
   } else if (uniform.Type == GL_FLOAT_MAT4) {
-    const auto* matrix = As<Matrix4>(value);
+    const auto* matrix = ValueAs<Matrix4>(value);
     glUniformMatrix4fv(uniform.Location, 1, GL_FALSE, glm::value_ptr(matrix ? *matrix : Matrix4(1)));
   }
 }

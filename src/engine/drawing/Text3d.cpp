@@ -32,17 +32,17 @@ TextRenderer::TextRenderer() {
 void TextRenderer::SetText(std::string text) {
   if (text == _text) return;
   _text = std::move(text);
-  LayOut();
+  RebuildMesh();
 }
 
 void TextRenderer::SetFormat(TextFormat format) {
   _format = std::move(format);
-  LayOut();
+  RebuildMesh();
 }
 
-// Builds the text's mesh. The alignment decides which point of the text is at the object's position, such as its
+// The alignment decides which point of the text is at the object's position: with TextAlignment::Centre, the text's
 // centre.
-void TextRenderer::LayOut() {
+void TextRenderer::RebuildMesh() {
   const TextLayout layout = LayOutText(_text, _format, Vector2(0));
   const Vector2 origin = AlignedPoint(_format.Alignment, layout.Size);
   _mesh = BuildMesh(layout.Glyphs, origin);
@@ -61,7 +61,7 @@ void TextRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   auto& renderer = static_cast<TextRenderer&>(copy);
   renderer._text = _text;
   renderer._format = _format;
-  renderer.LayOut();
+  renderer.RebuildMesh();
 }
 
 }  // namespace plom

@@ -23,7 +23,7 @@ class TextRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  void LayOut();
+  void RebuildMesh();
 
   std::string _text;
   TextFormat _format;

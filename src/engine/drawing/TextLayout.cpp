@@ -10,7 +10,9 @@ namespace plom {
 namespace {
 
 constexpr char32_t ELLIPSIS = 0x2026;
-constexpr float TOLERANCE = 1.0001f;  // factor for rounding errors: a text must fit into a box of its measured size
+// Sizes of boxes are multiplied by this factor, so that a text fits into a box of its measured size despite rounding
+// errors.
+constexpr float ROUNDING_TOLERANCE = 1.0001f;
 
 struct MeasuredLetter {
   StyledCharacter Character;
@@ -48,7 +50,7 @@ bool CanBreakBetween(char32_t before, char32_t after) {
 struct Line {
   std::size_t FirstLetter, EndLetter;  // indices; EndLetter is the one after the last letter
   float Width;                         // without trailing blanks
-  float Size;                          // font size of the largest letter
+  float LargestFontSize;
 };
 
 class LineBreaker {
@@ -69,12 +71,12 @@ class LineBreaker {
   }
 
   Line MakeLine(std::size_t first, std::size_t end) const {
-    Line line{first, end, 0, first < end ? 0 : SizeAt(first)};
+    Line line{first, end, 0, first < end ? 0 : FontSizeAt(first)};
     float width = 0;
     for (std::size_t i = first; i < end; ++i) {
       width += WidthOf(i, first);
       if (_letters[i].Character.CodePoint != U' ') line.Width = width;
-      line.Size = std::max(line.Size, _letters[i].Character.Size);
+      line.LargestFontSize = std::max(line.LargestFontSize, _letters[i].Character.Size);
     }
     return line;
   }
@@ -94,7 +96,7 @@ class LineBreaker {
       }
       if (i > lineStart && CanBreakBetween(_letters[i - 1].Character.CodePoint, codePoint)) lastPossibleBreak = i;
       width += WidthOf(i, lineStart);
-      if (!wraps || width <= maximumWidth * TOLERANCE || codePoint == U' ' || i == lineStart) continue;
+      if (!wraps || width <= maximumWidth * ROUNDING_TOLERANCE || codePoint == U' ' || i == lineStart) continue;
       const std::size_t end = lastPossibleBreak > lineStart ? lastPossibleBreak : i;
       lines.push_back(MakeLine(lineStart, end));
       lineStart = lastPossibleBreak = end;
@@ -109,7 +111,7 @@ class LineBreaker {
   float WidthOf(std::size_t letterIndex, std::size_t lineStart) const {
     return _letters[letterIndex].Width + (letterIndex > lineStart ? _letters[letterIndex].Kerning : 0);
   }
-  float SizeAt(std::size_t letterIndex) const {
+  float FontSizeAt(std::size_t letterIndex) const {
     return letterIndex < _letters.size() ? _letters[letterIndex].Character.Size : _format.Size;
   }
 
@@ -123,7 +125,7 @@ MeasuredLetter MakeEllipsis(const MeasuredLetter& letter) {
   return MeasureLetter(dots, nullptr);
 }
 
-// Replaces the letters from `first` up to `end`, and any blanks beside them, by the ellipsis.
+// Replaces the letters from `first` to the one before `end`, and any blanks beside these letters, by the ellipsis.
 void ReplaceByEllipsis(std::vector<MeasuredLetter>& letters, std::size_t first, std::size_t end, const Line& line,
                        MeasuredLetter ellipsis) {
   const auto isBlank = [&](std::size_t letterIndex) { return letters[letterIndex].Character.CodePoint == U' '; };
@@ -137,7 +139,7 @@ void ReplaceByEllipsis(std::vector<MeasuredLetter>& letters, std::size_t first, 
   letters.insert(letters.erase(iteratorAt(first), iteratorAt(end)), ellipsis);
 }
 
-// Ends the text with an ellipsis in this line, which is shortened to fit into maximumWidth. 0 means no limit.
+// Cuts off the text in this line so that an ellipsis fits into maximumWidth, and adds the ellipsis. 0 means no limit.
 void ShortenEnd(std::vector<MeasuredLetter>& letters, Line& line, const LineBreaker& lineBreaker, float maximumWidth) {
   if (letters.empty()) return;
   const MeasuredLetter ellipsis = MakeEllipsis(letters[std::min(line.EndLetter, letters.size() - 1)]);
@@ -175,26 +177,27 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
   const FontAtlas& atlas = FontAtlas::Instance();
   const std::u32string codePoints = ToCodePoints(text);
   std::vector<MeasuredLetter> letters;
-  for (const StyledCharacter& character : ReadRichText(codePoints, format))
+  for (const StyledCharacter& character : ParseRichText(codePoints, format))
     letters.push_back(MeasureLetter(character, letters.empty() ? nullptr : &letters.back()));
   const LineBreaker lineBreaker(letters, format);
   std::vector<Line> lines = lineBreaker.BreakLines(box.x);
-  const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight(); };
+  const auto heightOf = [&](const Line& line) { return line.LargestFontSize * atlas.LineHeight(); };
 
   if (format.Overflow != TextFormat::TextOverflow::Overflow) {
     float fittingHeight = heightOf(lines.front());
     std::size_t fittingLineCount = 1;
     while (fittingLineCount < lines.size() &&
-           (box.y <= 0 || fittingHeight + heightOf(lines[fittingLineCount]) <= box.y * TOLERANCE))
+           (box.y <= 0 || fittingHeight + heightOf(lines[fittingLineCount]) <= box.y * ROUNDING_TOLERANCE))
       fittingHeight += heightOf(lines[fittingLineCount++]);
-    const bool isTooLong =
-        fittingLineCount < lines.size() || (box.x > 0 && lines[fittingLineCount - 1].Width > box.x * TOLERANCE);
+    const bool isTooLong = fittingLineCount < lines.size() ||
+                           (box.x > 0 && lines[fittingLineCount - 1].Width > box.x * ROUNDING_TOLERANCE);
     lines.resize(fittingLineCount);
     if (isTooLong && format.Overflow == TextFormat::TextOverflow::Ellipsis) {
       // Numbers are shortened at the end, as their first digits matter most.
       const bool isNumber = codePoints.find_first_not_of(U"-+0123456789.,° ") == codePoints.npos;
-      const bool isName = fittingLineCount == 1 && box.x > 0 && !isNumber && codePoints.find(U'\n') == codePoints.npos;
-      (isName ? ShortenMiddle : ShortenEnd)(letters, lines.back(), lineBreaker, box.x);
+      const bool shortensMiddle =
+          fittingLineCount == 1 && box.x > 0 && !isNumber && codePoints.find(U'\n') == codePoints.npos;
+      (shortensMiddle ? ShortenMiddle : ShortenEnd)(letters, lines.back(), lineBreaker, box.x);
     }
   }
 
@@ -208,7 +211,8 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
   Vector2 penPosition(0);
   for (const Line& line : lines) {
     const float lineHeight = heightOf(line);
-    penPosition = {AlignedPoint(format.Alignment, areaSize - line.Width).x, lineTop - line.Size * atlas.Ascender()};
+    penPosition = {AlignedPoint(format.Alignment, areaSize - line.Width).x,
+                   lineTop - line.LargestFontSize * atlas.Ascender()};
     for (std::size_t i = line.FirstLetter; i < line.EndLetter; ++i) {
       const MeasuredLetter& letter = letters[i];
       const float fontSize = letter.Character.Size;

@@ -43,8 +43,8 @@ struct TextLayout {
 TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box);
 Vector2 MeasureText(std::string_view text, const TextFormat& format, float maximumWidth = 0);
 
-// Returns the point of an area that an alignment names, such as the centre for Centre, relative to the lower left
-// corner.
+// Converts an alignment to a point of an area, relative to the area's lower left corner. For example, Centre becomes
+// the area's centre.
 Vector2 AlignedPoint(TextAlignment alignment, const Vector2& size);
 
 }  // namespace plom

@@ -10,45 +10,45 @@ namespace plom {
 namespace {
 
 constexpr int CUBE_FACES = 6;
-constexpr int MAXIMUM_SIDE = 2048;  // pixels; enough for the screen of any phone
+constexpr int MAXIMUM_DECODED_SIDE = 2048;  // pixels; larger pictures are reduced to save memory
 
-std::uint64_t NextNumber() {
+std::uint64_t NextUniqueNumber() {
   static std::atomic<std::uint64_t> lastNumber = 0;  // textures may be made on any thread
   return ++lastNumber;
 }
 
 }  // namespace
 
-Texture::Texture(Image image, Filter filter, WrapModes wraps)
-    : _image(std::move(image)), _filter(filter), _wraps(wraps), _number(NextNumber()) {}
+Texture::Texture(Image image, Filter filter, WrapModes wrapModes)
+    : _image(std::move(image)), _filter(filter), _wrapModes(wrapModes), _uniqueId(NextUniqueNumber()) {}
 Texture::~Texture() = default;
 
-TexturePtr Texture::Decode(std::string encodedImage, Filter filter, WrapModes wraps) {
+TexturePtr Texture::Decode(std::string encodedImage, Filter filter, WrapModes wrapModes) {
   constexpr int JPG_QUALITY = 90;
   Image image = DecodeImage(encodedImage);
-  if (const int longerSide = std::max(image.Width, image.Height); longerSide > MAXIMUM_SIDE) {
-    image = Resized(image, std::max(1, image.Width * MAXIMUM_SIDE / longerSide),
-                    std::max(1, image.Height * MAXIMUM_SIDE / longerSide));
+  if (const int longerSide = std::max(image.Width, image.Height); longerSide > MAXIMUM_DECODED_SIDE) {
+    image = Resized(image, std::max(1, image.Width * MAXIMUM_DECODED_SIDE / longerSide),
+                    std::max(1, image.Height * MAXIMUM_DECODED_SIDE / longerSide));
     encodedImage = image.IsOpaque() ? EncodeJpg(image, JPG_QUALITY) : EncodePng(image);
   }
-  auto texture = std::make_shared<Texture>(std::move(image), filter, wraps);
+  auto texture = std::make_shared<Texture>(std::move(image), filter, wrapModes);
   texture->_isOpaque = texture->_image.IsOpaque();
-  texture->_source = [encodedImage = std::move(encodedImage)] { return DecodeImage(encodedImage); };
+  texture->_pixelSource = [encodedImage = std::move(encodedImage)] { return DecodeImage(encodedImage); };
   return texture;
 }
 
-TexturePtr Texture::FromSource(int width, int height, Source source, WrapModes wraps) {
-  auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wraps);
+TexturePtr Texture::FromSource(int width, int height, Source source, WrapModes wrapModes) {
+  auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wrapModes);
   texture->_image.Width = width;
   texture->_image.Height = height;
-  texture->_source = std::move(source);
+  texture->_pixelSource = std::move(source);
   return texture;
 }
 
 void Texture::Replace(Image image, Source source) {
   _image = std::move(image);
   _isOpaque.reset();
-  _source = std::move(source);
+  _pixelSource = std::move(source);
   _gpuTexture.reset();  // frees the old picture on the graphics device, and makes the next use upload the new one
   if (HasGraphics()) GpuTexture::Of(*this);
 }
@@ -72,17 +72,17 @@ bool Texture::IsOpaque() const {
 }
 
 const Image& Texture::Pixels() const {
-  if (_isGpuNewer && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
+  if (_isGpuCopyNewer && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
   return LoadedImage();
 }
 
 const Image& Texture::LoadedImage() const {
-  if (_image.Rgba.empty() && _source) _image = _source();
+  if (_image.Rgba.empty() && _pixelSource) _image = _pixelSource();
   return _image;
 }
 
 void Texture::FreePixelsIfRestorable() const {
-  if (_source) std::vector<std::uint8_t>().swap(_image.Rgba);
+  if (_pixelSource) std::vector<std::uint8_t>().swap(_image.Rgba);
 }
 
 void Texture::SetFace(CubeFace face, const Image& image) {

@@ -72,15 +72,16 @@ TEST_F(CanvasDrawingTest, NearerObjectsHideWorldCanvases) {
 TEST_F(CanvasDrawingTest, SkipsTheSceneBehindOpaqueCanvas) {
   AddShape(CubeMesh(), {0, 0, 3}, "Highlight", GREEN);
   const Vector2 screenSize = ScreenSize();
-  const auto drawnObjectsBehind = [&](const CanvasBatch& cover) {
+  const auto countObjectsBehind = [&](const CanvasBatch& cover) {
     DrawCanvas({cover});
     return LastDrawStatistics().Objects;
   };
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 0);
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, screenSize, RED.WithAlpha(0.9f))), 1);
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, screenSize - Vector2(2, 0), RED)), 1);
-  SceneCamera.TargetTexture = Texture::CreateTarget(64, 64);  // as for a video: the canvas covers only the screen
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 1);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 0);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED.WithAlpha(0.9f))), 1);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize - Vector2(2, 0), RED)), 1);
+  // The canvas covers only the screen, so a camera with a target texture still draws.
+  SceneCamera.TargetTexture = Texture::CreateTarget(64, 64);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 1);
 }
 
 TEST_F(CanvasDrawingTest, DrawsWithCustomMaterial) {

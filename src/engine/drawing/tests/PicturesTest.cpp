@@ -58,11 +58,12 @@ TEST(Images, DecodesAllPixelFormats) {
 TEST(Images, DecodingThrowsForDamagedFiles) {
   const std::string png = EncodePng(Image(64, 64, WHITE)), jpg = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
   const std::string truncatedJpg = jpg.substr(0, jpg.size() - 20), endMarker = jpg.substr(jpg.size() - 2);
-  std::string tooManyCodes = jpg;
-  tooManyCodes.replace(tooManyCodes.find("\xFF\xC4") + 5, 16, 16, '\xFF');  // claims 4080 codes, where 256 fit
-  std::string tooManyScans = FromBase64(PROGRESSIVE_JPG);
-  const std::string lastScan = tooManyScans.substr(tooManyScans.rfind("\xFF\xDA"));
-  for (int i = 0; i < 1000; ++i) tooManyScans.replace(tooManyScans.size() - 2, 2, lastScan);
+  std::string jpgWithTooManyCodes = jpg;
+  // The Huffman table claims to have 4080 codes, but has only space for 256.
+  jpgWithTooManyCodes.replace(jpgWithTooManyCodes.find("\xFF\xC4") + 5, 16, 16, '\xFF');
+  std::string jpgWithTooManyScans = FromBase64(PROGRESSIVE_JPG);
+  const std::string lastScan = jpgWithTooManyScans.substr(jpgWithTooManyScans.rfind("\xFF\xDA"));
+  for (int i = 0; i < 1000; ++i) jpgWithTooManyScans.replace(jpgWithTooManyScans.size() - 2, 2, lastScan);
   const std::map<std::string, std::string> damagedFiles = {
       {"empty", ""},
       {"no image", "nonsense"},
@@ -71,8 +72,8 @@ TEST(Images, DecodingThrowsForDamagedFiles) {
       {"truncated JPG", truncatedJpg},
       {"truncated JPG with an end", truncatedJpg + endMarker},
       {"JPG without its end", jpg.substr(0, jpg.size() - 2)},
-      {"too many codes", tooManyCodes},
-      {"too many scans", tooManyScans},
+      {"too many codes", jpgWithTooManyCodes},
+      {"too many scans", jpgWithTooManyScans},
   };
   for (const auto& [faultName, bytes] : damagedFiles) EXPECT_THROW(DecodeImage(bytes), std::runtime_error) << faultName;
   EXPECT_THROW(ReadImage("no such file.png"), std::runtime_error);
@@ -114,24 +115,24 @@ std::string RemoveSegments(std::string jpg, char kind) {
 }
 
 // A damaged file must not take much memory, and uninitialised memory must not become its pixels.
-TEST(Images, DamagedFilesUseMemorySafely) {
-  const auto peakKilobytes = [] {
+TEST(Images, DecodingDamagedFilesUsesMemorySafely) {
+  const auto peakMemoryKilobytes = [] {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_maxrss;
   };
-  const std::string bomb = MakeDecompressionBomb();
-  const auto kilobytesBefore = peakKilobytes();
-  EXPECT_THROW(DecodeImage(bomb), std::runtime_error);
-  EXPECT_LT(peakKilobytes() - kilobytesBefore, 50'000);
+  const std::string decompressionBomb = MakeDecompressionBomb();
+  const auto peakBeforeDecoding = peakMemoryKilobytes();
+  EXPECT_THROW(DecodeImage(decompressionBomb), std::runtime_error);
+  EXPECT_LT(peakMemoryKilobytes() - peakBeforeDecoding, 50'000);
   const std::string photo = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
   for (const char kind : {'\xC4', '\xDB'}) {  // Huffman tables, quantisation tables
     const std::string damagedPhoto = RemoveSegments(photo, kind);
     ASSERT_LT(damagedPhoto.size(), photo.size());
-    const auto decodeInMemoryFilledWith = [&](int memory) {
+    const auto decodeInMemoryFilledWith = [&](int fillByte) {
       constexpr std::size_t BLOCK_BYTES = 100'000;
       auto* block = static_cast<volatile char*>(std::malloc(BLOCK_BYTES));
-      for (std::size_t i = 0; i < BLOCK_BYTES; ++i) block[i] = static_cast<char>(memory);
+      for (std::size_t i = 0; i < BLOCK_BYTES; ++i) block[i] = static_cast<char>(fillByte);
       std::free(const_cast<char*>(block));  // the decoder's uninitialised memory now has this value
       try {
         return DecodeImage(damagedPhoto).Rgba;
@@ -143,6 +144,7 @@ TEST(Images, DamagedFilesUseMemorySafely) {
   }
 }
 
+// Also tests cropping.
 TEST(Images, ResizingIgnoresColoursOfTransparentPixels) {
   Image image(2, 1, {1, 0, 0, 1});
   image.SetPixel(1, 0, {0, 0, 1, 0});
@@ -171,7 +173,7 @@ TEST(Colours, ParsesAllNotations) {
   for (const char* text : {"", "#", "#12345", "#GG0000", "red"}) EXPECT_FALSE(ParseColour(text)) << text;
 }
 
-TEST(MeshData, RejectsWrongIndicesAndLengths) {
+TEST(MeshData, RejectsInvalidIndicesAndListLengths) {
   MeshData data;
   data.Positions = {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}};
   data.Indices() = {0, 1, 3};

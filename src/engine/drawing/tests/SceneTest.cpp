@@ -15,19 +15,19 @@ TEST_F(SceneDrawing, HidesBackSidesByDefault) {
   AddShape(CubeMesh(), {-1.5f, 0, 5}, "Highlight", RED);
   AddShape(CubeMesh(), {1.5f, 0, 5}, "Highlight", GREEN).Object().SetLocalScale({-1, 1, 1});  // mirrored
   AddShape(QuadMesh(), {0, 1.5f, 5}, "Highlight", BLUE);
-  auto& shapeBehind = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
-  shapeBehind.Object().SetEuler({0, 180, 0});
+  auto& reversedShape = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
+  reversedShape.Object().SetEuler({0, 180, 0});
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
   EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // not drawn, as only its back is in view
-  EXPECT_TRUE(shapeBehind.IsVisible());
+  EXPECT_TRUE(reversedShape.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
     auto material = std::make_shared<Material>("Highlight");
     material->SetFloat(name, 1);
-    shapeBehind.SetSharedMaterial(material);
+    reversedShape.SetSharedMaterial(material);
     EXPECT_EQ(ColourAt(Draw(), {0, -1.5f, 5}), "#FFFFFFFF") << name;
   }
 }
@@ -52,16 +52,16 @@ TEST_F(SceneDrawing, MaterialsWithoutDepthWriteHideNothing) {
 
 TEST_F(SceneDrawing, DrawsEqualObjectsInOneCall) {
   for (int i = 0; i < 50; ++i) AddShape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
-  auto& outOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
+  auto& rendererOutOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 1);
   EXPECT_EQ(LastDrawStatistics().Objects, 50);
-  EXPECT_FALSE(outOfView.IsVisible());
-  outOfView.Object().SetPosition({0, 0, 20});
-  EXPECT_TRUE(outOfView.IsVisible());  // even before the next frame
+  EXPECT_FALSE(rendererOutOfView.IsVisible());
+  rendererOutOfView.Object().SetPosition({0, 0, 20});
+  EXPECT_TRUE(rendererOutOfView.IsVisible());  // even before the next frame
 }
 
-TEST_F(SceneDrawing, UpdatesBoundsAfterChanges) {
+TEST_F(SceneDrawing, UpdatesBoundsWhenMeshOrTextChanges) {
   MeshData smallData, largeData;
   smallData.Positions = {{0, 0, 0}, {1, 1, 1}};
   largeData.Positions = {{0, 0, 0}, {8, 8, 8}};
@@ -82,7 +82,7 @@ TEST_F(SceneDrawing, UpdatesBoundsAfterChanges) {
   EXPECT_NEAR(text.CachedBounds().Centre().x, 0, 1e-5);
 }
 
-TEST_F(SceneDrawing, TextIsReadableOnWhite) {
+TEST_F(SceneDrawing, WhiteTextIsReadableOnWhiteBackground) {
   SceneCamera.ClearColour = WHITE;
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.SetText("I");
@@ -96,25 +96,25 @@ TEST_F(SceneDrawing, TextIsReadableOnWhite) {
 }
 
 TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
-  const Vector3 outOfView{100, 0, 10};
+  const Vector3 pointOutOfView{100, 0, 10};
   MeshData shiftedCube = CubeMesh()->Data();
   for (Vector3& position : shiftedCube.Positions) position -= Vector3(100, 0, 0);
   const auto changedMesh = std::make_shared<Mesh>(CubeMesh()->Data());
   auto& parent = *SceneObject::Create("parent");
-  auto& child = AddShape(CubeMesh(), outOfView, "Standard", RED);
+  auto& child = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
   child.Object().SetParent(&parent);
-  auto& swappedRenderer = AddShape(CubeMesh(), outOfView, "Standard", RED);
-  AddShape(changedMesh, outOfView, "Standard", RED);
+  auto& swappedRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  AddShape(changedMesh, pointOutOfView, "Standard", RED);
   auto& hiddenRenderer = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
   hiddenRenderer.SetEnabled(false);
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.Object().SetPosition({-20, 0, 10});
   text.SetText("i");
   auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {outOfView, outOfView + UP};
+  line.Points = {pointOutOfView, pointOutOfView + UP};
   auto& movableRoot = *SceneObject::Create("movable root");
   movableRoot.SetAsMovableRoot();
-  AddShape(CubeMesh(), outOfView, "Standard", RED).Object().SetParent(&movableRoot);
+  AddShape(CubeMesh(), pointOutOfView, "Standard", RED).Object().SetParent(&movableRoot);
   const auto countDrawnObjects = [this] {
     Draw();
     return LastDrawStatistics().Objects;
@@ -132,23 +132,23 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
          movableRoot.SetLocalEuler({0, -84, 0});
        }},
   };
-  int drawnObjects = 0;
+  int drawnObjectCount = 0;
   for (const auto& [name, change] : changes) {
     change();
-    EXPECT_EQ(countDrawnObjects(), ++drawnObjects) << name;
+    EXPECT_EQ(countDrawnObjects(), ++drawnObjectCount) << name;
   }
   // After many renderers were removed, the list must still notice changes of the others.
   std::vector<Ref<SceneObject>> removedObjects;
   for (int i = 0; i < 50; ++i) removedObjects.push_back(&AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
-  auto& lastRenderer = AddShape(CubeMesh(), outOfView, "Standard", RED);
-  EXPECT_EQ(countDrawnObjects(), drawnObjects + 50);
+  auto& lastRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount + 50);
   for (const auto& object : removedObjects) DestroyNow(object);
-  EXPECT_EQ(countDrawnObjects(), drawnObjects);
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount);
   lastRenderer.Object().SetPosition({0, 0, 10});
-  EXPECT_EQ(countDrawnObjects(), drawnObjects + 1);
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount + 1);
 }
 
-TEST_F(SceneDrawing, OwnMaterialsDoNotChangeSharedOnes) {
+TEST_F(SceneDrawing, ChangingOwnMaterialKeepsSharedMaterial) {
   auto& originalRenderer = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
   auto& otherRenderer = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
   otherRenderer.SetSharedMaterial(originalRenderer.SharedMaterial());
@@ -199,14 +199,14 @@ TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
 TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
   constexpr int WIDTH = 320, HEIGHT = 240, SQUARE_SIDE = 40;
   using Size = std::pair<int, int>;
-  constexpr Size SCREEN_SIZE(WIDTH, HEIGHT), WIDER(480, HEIGHT), HIGHER(WIDTH, 360);
+  constexpr Size SCREEN_SIZE(WIDTH, HEIGHT), WIDER_SIZE(480, HEIGHT), HIGHER_SIZE(WIDTH, 360);
   SceneCamera.ClearMode = Camera::Clear::Background;
   const Matrix4 screenProjection = SceneCamera.ProjectionMatrix();
   const Vector3 squareCorner =
       SceneCamera.ScreenToWorld({WIDTH / 2 + SQUARE_SIDE / 2, HEIGHT / 2 + SQUARE_SIDE / 2, 10});
   for (const auto& [pictureSize, projectionSize] :
-       {std::pair(SCREEN_SIZE, SCREEN_SIZE), std::pair(WIDER, SCREEN_SIZE), std::pair(HIGHER, SCREEN_SIZE),
-        std::pair(SCREEN_SIZE, WIDER), std::pair(HIGHER, HIGHER)}) {
+       {std::pair(SCREEN_SIZE, SCREEN_SIZE), std::pair(WIDER_SIZE, SCREEN_SIZE), std::pair(HIGHER_SIZE, SCREEN_SIZE),
+        std::pair(SCREEN_SIZE, WIDER_SIZE), std::pair(HIGHER_SIZE, HIGHER_SIZE)}) {
     Image cameraImage(pictureSize.first, pictureSize.second, GREEN);
     for (int y = -SQUARE_SIDE / 2; y < SQUARE_SIDE / 2; ++y)
       for (int x = -SQUARE_SIDE / 2; x < SQUARE_SIDE / 2; ++x)
@@ -215,24 +215,25 @@ TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
     SceneCamera.Projection =
         glm::scale(Matrix4(1), {float(WIDTH) / projectionSize.first, float(HEIGHT) / projectionSize.second, 1}) *
         screenProjection;
-    for (const auto& [width, height, scale] :
+    for (const auto& [targetWidth, targetHeight, targetScale] :
          {std::tuple(240, 480, 2.0f), std::tuple(640, 240, 2.0f), std::tuple(160, 120, 0.5f)}) {
       SCOPED_TRACE(::testing::Message() << "picture " << pictureSize.first << " x " << pictureSize.second
                                         << ", projection " << projectionSize.first << " x " << projectionSize.second
-                                        << ", target " << width);
-      SceneCamera.TargetTexture = Texture::CreateTarget(width, height);
+                                        << ", target " << targetWidth);
+      SceneCamera.TargetTexture = Texture::CreateTarget(targetWidth, targetHeight);
       SceneCamera.DrawNow();
       const Image targetImage = SceneCamera.TargetTexture->Pixels();
       const auto colourAt = [&](float x, float y) {  // x and y in pixels of the camera image, from its centre
-        return ToText(
-            targetImage.PixelAt(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
+        return ToText(targetImage.PixelAt(targetWidth / 2 + static_cast<int>(x * targetScale),
+                                          targetHeight / 2 + static_cast<int>(y * targetScale)));
       };
-      constexpr float INSIDE = SQUARE_SIDE / 2 - 3, OUTSIDE = SQUARE_SIDE / 2 + 3;
-      EXPECT_EQ(colourAt(INSIDE, INSIDE), ToText(RED));
-      EXPECT_EQ(colourAt(OUTSIDE, 0), ToText(GREEN));
-      EXPECT_EQ(colourAt(0, OUTSIDE), ToText(GREEN));
-      const Vector2 cornerFromCentre = Vector2(SceneCamera.WorldToScreen(squareCorner)) - Vector2(width, height) / 2.0f;
-      EXPECT_LT(glm::distance(cornerFromCentre, Vector2(SQUARE_SIDE / 2 * scale)), 0.1f);
+      constexpr float OFFSET_INSIDE = SQUARE_SIDE / 2 - 3, OFFSET_OUTSIDE = SQUARE_SIDE / 2 + 3;
+      EXPECT_EQ(colourAt(OFFSET_INSIDE, OFFSET_INSIDE), ToText(RED));
+      EXPECT_EQ(colourAt(OFFSET_OUTSIDE, 0), ToText(GREEN));
+      EXPECT_EQ(colourAt(0, OFFSET_OUTSIDE), ToText(GREEN));
+      const Vector2 cornerFromCentre =
+          Vector2(SceneCamera.WorldToScreen(squareCorner)) - Vector2(targetWidth, targetHeight) / 2.0f;
+      EXPECT_LT(glm::distance(cornerFromCentre, Vector2(SQUARE_SIDE / 2 * targetScale)), 0.1f);
     }
   }
   SetCameraBackground(nullptr);

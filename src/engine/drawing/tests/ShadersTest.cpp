@@ -36,7 +36,8 @@ TEST_F(Shaders, ShadersCompileWithAllKeywords) {
   Draw();  // errors are logged, and the test fails if the log is not empty
 }
 
-TEST_F(Shaders, GlobalSettingsHidePartsOfObjects) {
+// The global opacity hides complete objects. The cross section and the occlusion radius hide parts of objects.
+TEST_F(Shaders, GlobalShaderValuesHideObjects) {
   auto& ground = AddGround("Custom/TransparentSetting");
   Material& material = *ground.SharedMaterial();
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
@@ -76,7 +77,8 @@ TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
 }
 
 TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
-  auto& ground = AddGround("PitClipping");  // moved 2 m below the ground, into a pit 3 m deep
+  // The surface lies 2 m below the ground, in a pit that is 3 m deep.
+  auto& ground = AddGround("PitClipping");
   ground.Object().SetPosition({0, -2, 0});
   SetGlobalShaderVector("PitViewPosition", Vector4(0));
   SetGlobalShaderFloat("PitViewRadius", 1);

@@ -97,18 +97,18 @@ TEST(TextLayout, ParsesTagsAndKeepsOtherBrackets) {
   ASSERT_EQ(layout.Glyphs.size(), 7u);
   EXPECT_EQ(layout.Glyphs[1].Tint, (Colour{1, 0, 0, 1}));
   EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);
-  const auto heightOf = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
-  EXPECT_NEAR(heightOf(2), heightOf(0) * 4, heightOf(0));
+  const auto glyphHeight = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
+  EXPECT_NEAR(glyphHeight(2), glyphHeight(0) * 4, glyphHeight(0));
   EXPECT_EQ(LayOutText("<b>x", {}, {}).Glyphs.size(), 4u);  // without RichText, tags are shown as text
 }
 
-TEST(TextLayout, DrawsEmojis) {
-  constexpr char32_t UNKNOWN = 0xF8000;
-  const auto letter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
-  EXPECT_TRUE(letter(UNKNOWN).HasImage());
-  for (const char32_t symbol : {U'👍', U'🚧', U'⚠', U'❤'}) {
-    EXPECT_TRUE(letter(symbol).HasImage());
-    EXPECT_NE(letter(symbol).GlyphIndex, letter(UNKNOWN).GlyphIndex);
+TEST(TextLayout, FindsGlyphsForEmojis) {
+  constexpr char32_t UNKNOWN_CODE_POINT = 0xF8000;
+  const auto findLetter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
+  EXPECT_TRUE(findLetter(UNKNOWN_CODE_POINT).HasImage());
+  for (const char32_t emoji : {U'👍', U'🚧', U'⚠', U'❤'}) {
+    EXPECT_TRUE(findLetter(emoji).HasImage());
+    EXPECT_NE(findLetter(emoji).GlyphIndex, findLetter(UNKNOWN_CODE_POINT).GlyphIndex);
   }
   EXPECT_EQ(LayOutText("👍🏽 ❤\xEF\xB8\x8F", {}, {}).Glyphs.size(), 2u);  // two emojis with modifiers
 }
@@ -152,7 +152,7 @@ TEST(FontAtlas, AtlasLettersDoNotOverlap) {
 }
 
 // Records may contain thousands of different letters. The application's own texts must stay readable.
-TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
+TEST(FontAtlas, FullAtlasStillAcceptsInterfaceLetters) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   FontAtlas atlas;
   const auto isDrawn = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasImage(); };
