@@ -11,7 +11,7 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
   AddCompanyRow(logoProvider);
-  // In the scene, the user can change the surface offset, unless the GNSS receiver provides the heights.
+  // Enables the button for the surface offset in the scene, unless the GNSS receiver provides the heights.
   const auto& currentOptions = _options->Options;
   const bool usesGnssHeight =
       currentOptions.GnssMode == GnssMode::ExternalOnly && currentOptions.IsGnssElevationEnabled;
@@ -37,8 +37,7 @@ void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvi
   });
   auto buttonTask = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
   buttonTask.ContinueWith([log = _log](const Task<>& task) {
-    if (task.IsFaulted())
-      log->LogException(task.Exception());  // the button then shows only the names, without the logo
+    if (task.IsFaulted()) log->LogException(task.Exception());  // the button then shows names, but no logo
   });
   RunCoroutine(buttonTask, *this);
 }

@@ -13,14 +13,15 @@ class MainMenuController : public Component {
   Event<> OnDebugMenuRequested, OnCompanySelectionMenuRequested, OnRecalibrationRequested, OnHelpRequested,
       OnMenuHidden, OnOptionsMenuRequested, OnSurfaceOffsetRequested;
 
-  Ref<SceneObject> Content;
+  Ref<SceneObject> Content;  // contains the rows
   Ref<DialogWindowController> Dialog;
 
-  // Fills a new menu. Call this only once. If no company is active, the menu has no row for the company.
+  // Fills a new menu; call this function only once. Without an active company, the menu has no row for the company.
+  // isSceneRequest is true if the menu is opened over the scene.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
-  // Fills the menu of the sign-in screen, where support staff need it. This menu has no options, because none are
-  // loaded before the sign-in.
+  // Fills the menu for the sign-in screen. Only the buttons for help and for the debug menu are enabled, because no
+  // options are loaded before the sign-in.
   void ShowBeforeSignIn();
 
  private:

@@ -13,7 +13,7 @@ class MainMenuOptionsController {
 
   ApplicationOptionsViewModel Options;
 
-  // Saves the options. Only logs a warning if no options are loaded, which is the case until a company is selected.
+  // Saves the options. Before a company is selected, no options are loaded: then logs a warning, and saves nothing.
   void SaveOptions() const;
 
   ElevationMode GetCurrentElevationMode() const;

@@ -54,18 +54,18 @@ void SceneLayersMenuController::OnEveryFrame() {
                         RectOf(*SelectAllButton->Object().Parent()).Size().y;
 }
 
-bool SceneLayersMenuController::IsAllSelected() const {
+bool SceneLayersMenuController::AreAllLayersSelected() const {
   return std::ranges::all_of(_buttons, [](const auto& button) { return button->IsActive(); });
 }
 
 void SceneLayersMenuController::SelectAll() {
-  const bool selectsAll = !IsAllSelected();
+  const bool selectsAll = !AreAllLayersSelected();
   for (const auto& button : _buttons) button->SetState(selectsAll);
 }
 
 void SceneLayersMenuController::UpdateSelectAllLabel() {
   SelectAllButton->Object().GetInChildren<TextGraphic>(true)->SetText(
-      Localise(IsAllSelected() ? "Layers/deselect_all" : "Layers/select_all"));
+      Localise(AreAllLayersSelected() ? "Layers/deselect_all" : "Layers/select_all"));
 }
 
 void SceneLayersMenuController::PanelHiddenHandler() {

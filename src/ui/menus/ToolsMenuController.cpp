@@ -22,15 +22,15 @@ void ToolsMenuController::Initialize(const std::shared_ptr<IRealityCapturesUploa
 void ToolsMenuController::OnEveryFrame() {
   const Vector2 screenSize = ScreenSize();
   const int columnCount = screenSize.y > screenSize.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
-  // The width of the screen without the margins outside and inside the card.
+  // The width of the screen without the margins around the card and inside the card.
   const float maxGridWidth = RectOf(*Card->Object().Parent()).Size().x - 4 * SCREEN_SPACING;
   const float cellWidth =
       std::min(TILE_SIZE.x, (maxGridWidth + SCREEN_SPACING) / static_cast<float>(columnCount) - SCREEN_SPACING);
   const auto& toolTiles = Grid->Object().Children();
-  const auto visibleCount =
+  const auto visibleTileCount =
       std::ranges::count_if(toolTiles, [](const SceneObject* tile) { return tile->IsActiveSelf(); });
   const float cardWidth =
-      static_cast<float>(std::min<std::ptrdiff_t>(columnCount, visibleCount)) * (cellWidth + SCREEN_SPACING) +
+      static_cast<float>(std::min<std::ptrdiff_t>(columnCount, visibleTileCount)) * (cellWidth + SCREEN_SPACING) +
       SCREEN_SPACING;
   if (Card->SizeDelta().x == cardWidth && Grid->Columns == columnCount) return;
   Grid->Columns = columnCount;
@@ -54,20 +54,20 @@ void BuildToolsMenu(SceneObject& root) {
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, requestClose);
   SceneObject& tiles = AddTiles(card, "Tools");
   menu.Grid = tiles.Get<GridLayout>();
-  const auto addTool = [&](const char* name, std::string_view icon, const Event<>& requestEvent) -> SceneObject& {
+  const auto addToolTile = [&](const char* name, std::string_view icon, const Event<>& requestEvent) -> SceneObject& {
     auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Background::Glass);
     tile.Clicked.AddListener(&menu, [&requestEvent] { requestEvent.Invoke(); });
     return tile.Object();
   };
-  menu.DataCollectionButton =
-      &addTool("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11", menu.DataCollectionRequested);
-  addTool("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
-  menu.RealityCaptureButton = &addTool("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
-  addTool("Reports", ICON_EDIT, menu.ReportsRequested);
-  addTool("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
+  menu.DataCollectionButton = &addToolTile("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11",
+                                           menu.DataCollectionRequested);
+  addToolTile("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
+  menu.RealityCaptureButton = &addToolTile("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
+  addToolTile("Reports", ICON_EDIT, menu.ReportsRequested);
+  addToolTile("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
   SceneObject& measureTile =
-      addTool("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
-  SetRowActive(measureTile, false);  // there is no screen for this tool yet
+      addToolTile("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
+  SetRowActive(measureTile, false);  // disabled, because this tool has no screen yet
 }
 
 }  // namespace plom

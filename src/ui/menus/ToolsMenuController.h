@@ -16,8 +16,9 @@ class ToolsMenuController : public Component {
   Ref<RectTransform> Card;
   Ref<GridLayout> Grid;
 
-  // Shows the button for reality capture if the active company has a provider for it, or uses lidar on a phone that
-  // supports this. Throws std::invalid_argument if the history is null.
+  // Shows the button for reality capture if the active company has a provider for reality captures. Also shows the
+  // button if the company uses lidar and the phone supports meshing. Throws std::invalid_argument if the upload history
+  // is null.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
                   bool isMeshingSupported);
 

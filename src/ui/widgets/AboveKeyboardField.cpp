@@ -12,7 +12,8 @@
 namespace plom {
 namespace {
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
-constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // floating and hardware keyboards may never report a height
+// Maximum time to wait for the keyboard, because floating and hardware keyboards may report no height.
+constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;
 }  // namespace
 
 float PivotPixelY(const RectTransform& rectangle) {
@@ -28,7 +29,7 @@ void MoveUpByPixels(RectTransform& rectangle, float pixels) {
 
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
-  LockOrientation(false);
+  SetOrientationLocked(false);
   if (_anchoredYBeforeLift) MoveScreenBack();
 }
 
@@ -45,7 +46,7 @@ void AboveKeyboardField::StopReplacing() {
 
 Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field) {
   screenMover->SetBlockerActive(true);
-  screenMover->LockOrientation(true);
+  screenMover->SetOrientationLocked(true);
   const double deadlineSeconds = CurrentClock().FrameStartedAt() + KEYBOARD_TIMEOUT_SECONDS;
   int previousHeight = 0, keyboardHeight = 0;  // in pixels; equal when the keyboard has stopped moving
   do {
@@ -54,7 +55,7 @@ Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> scree
   } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
            CurrentClock().FrameStartedAt() < deadlineSeconds);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
-  screenMover->SetBlockerActive(false);  // unblocks the screen first, because the code below may throw
+  screenMover->SetBlockerActive(false);  // hides the blocker first, because the code below may throw
   screenMover->_replacingRoutine = {};
   const float fieldTop = PivotPixelY(*field);
   const float fieldHeight = RectPointsToPixelsHeight(*screenMover->MainCanvasRect, field->SizeDelta().y);
@@ -81,7 +82,7 @@ Routine AboveKeyboardField::MoveScreenBackAfterTouch(Ref<AboveKeyboardField> scr
 }
 
 void AboveKeyboardField::MoveScreenBack() {
-  LockOrientation(false);
+  SetOrientationLocked(false);
   const auto originalY = std::exchange(_anchoredYBeforeLift, std::nullopt);
   if (originalY && ScreenRect)  // ScreenRect is null if the screen is being destroyed
     ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *originalY});
@@ -92,7 +93,7 @@ void AboveKeyboardField::SetBlockerActive(bool isActive) {
   if (InteractionBlocker) InteractionBlocker->SetActive(isActive);
 }
 
-void AboveKeyboardField::LockOrientation(bool isLocked) {
+void AboveKeyboardField::SetOrientationLocked(bool isLocked) {
   if (isLocked == _isOrientationLocked) return;
   _isOrientationLocked = isLocked;
   IScreen& screen = *CurrentPhone().Screen;

@@ -16,16 +16,16 @@ class AboveKeyboardField : public Component {
   Ref<SceneObject> InteractionBlocker;  // blocks taps on the screen while the keyboard opens
 
   void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
-  // Moves the screen back. While the user touches the screen, waits for the release, so that a pressed button does not
-  // move away.
+  // Moves the screen back to its original position. If the user is touching the screen, first waits for the release, so
+  // that a pressed button does not move away.
   void ReplaceFieldToDefaultPosition();
-  void StopReplacing();
+  void StopReplacing();  // cancels a movement that has not started yet; the screen stays where it is
 
   void OnDisabled() override;
 
  private:
   void SetBlockerActive(bool isActive);
-  void LockOrientation(bool isLocked);
+  void SetOrientationLocked(bool isLocked);
   void MoveScreenBack();
   static Routine LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field);
   static Routine MoveScreenBackAfterTouch(Ref<AboveKeyboardField> screenMover);
@@ -35,7 +35,7 @@ class AboveKeyboardField : public Component {
   bool _isOrientationLocked = false;
 };
 
-// Returns the height of a rectangle's pivot on the screen, in pixels.
+// Returns the y coordinate of a rectangle's pivot on the screen, in pixels.
 float PivotPixelY(const RectTransform& rectangle);
 void MoveUpByPixels(RectTransform& rectangle, float pixels);
 

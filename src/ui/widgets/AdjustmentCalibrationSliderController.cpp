@@ -25,13 +25,13 @@ ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
   for (int i = -tickCount / 2; i < tickCount / 2; ++i) {
     const float tickLength = i % TICKS_PER_LONG_TICK == 0 ? LONG_TICK_LENGTH : SHORT_TICK_LENGTH;
     const float tickPosition = static_cast<float>(i) * TICK_SPACING;
-    const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
+    const auto firstVertexIndex = static_cast<std::uint32_t>(vertices.size());
     for (const Vector2 corner : {Vector2(0, -1), {0, 1}, {1, 1}, {1, -1}}) {
       const float acrossScale = corner.x * tickLength, alongScale = tickPosition + corner.y * TICK_WIDTH / 2;
       vertices.push_back(
           {isVertical ? Vector3(acrossScale, alongScale, 0) : Vector3(alongScale, -acrossScale, 0), {}, WHITE});
     }
-    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) indices.push_back(firstVertex + index);
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) indices.push_back(firstVertexIndex + index);
   }
   ticks.SetTriangles(std::move(vertices), std::move(indices));
   return ticks.Object().Add<ScaleBounds>();
@@ -75,9 +75,9 @@ void AdjustmentCalibrationSliderController::SetSliderValue(float value) {
   value = std::clamp(value, SliderControl->MinValue, SliderControl->MaxValue);
   SetScalesContainerPos(value);
   const float scalePosition = -value * ScaleSensitive;
-  const bool isOnScale = !_scales.empty() && scalePosition >= _scales.front()->LowerBound + SCALE_UNIT_HEIGHT &&
-                         scalePosition <= _scales.back()->UpperBound - SCALE_UNIT_HEIGHT;
-  if (!isOnScale) RebuildScaleAround(value);
+  const bool isCoveredByMarks = !_scales.empty() && scalePosition >= _scales.front()->LowerBound + SCALE_UNIT_HEIGHT &&
+                                scalePosition <= _scales.back()->UpperBound - SCALE_UNIT_HEIGHT;
+  if (!isCoveredByMarks) RebuildScaleAround(value);
   SliderControl->Value = value;
   OnSliderValueChanged.Invoke(value);
 }

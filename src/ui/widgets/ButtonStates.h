@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Enables or disables a button, and changes the colour of its parts.
+// Enables or disables a button, and changes the colour of its VisualElements.
 class ButtonActivitySwitcher : public Component {
  public:
   std::vector<Ref<Graphic>> VisualElements;
@@ -15,15 +15,15 @@ class ButtonActivitySwitcher : public Component {
   void SetActive(bool state);
 };
 
-// A button that is switched on and off by clicks. An image is visible while it is on.
+// A button that each click switches on or off. ActiveStateButtonImage is visible while the button is on.
 class HighlightButtonController : public Component {
  public:
   Ref<ImageGraphic> ActiveStateButtonImage;
   Event<bool> ValueChangedEvent;
 
   void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // sets the state without the event
-  void SetAvailability(bool isAvailable);
-  void OnClickButtons();  // switches between on and off, and raises the event
+  void SetAvailability(bool isAvailable);  // enables the button and switches it on, or disables it and switches it off
+  void OnClickButtons();                   // switches the button on or off, and raises the event
   bool GetStateButton() const { return ActiveStateButtonImage->IsActiveAndEnabled(); }
 
   void OnCreated() override;

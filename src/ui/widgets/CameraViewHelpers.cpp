@@ -8,10 +8,10 @@ namespace plom {
 bool IsInCameraView(const Vector3& worldPoint) {
   const Camera* camera = Camera::Main();
   if (!camera) return false;
-  const Vector3 pixel = camera->WorldToScreen(worldPoint);
-  const Vector2 positionInImage = Vector2(pixel) / camera->SizeInPixels();
+  const Vector3 pixelAndDepth = camera->WorldToScreen(worldPoint);
+  const Vector2 positionInImage = Vector2(pixelAndDepth) / camera->SizeInPixels();
   return positionInImage.x >= 0 && positionInImage.x <= 1 && positionInImage.y >= 0 && positionInImage.y <= 1 &&
-         pixel.z >= camera->NearMetres && pixel.z <= camera->FarMetres;
+         pixelAndDepth.z >= camera->NearMetres && pixelAndDepth.z <= camera->FarMetres;
 }
 
 void ShowWhenTrackableInView::OnFirstFrame() { _logger = LogManager::GetLogger("ShowWhenTrackableInView"); }

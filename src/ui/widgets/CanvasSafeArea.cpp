@@ -13,9 +13,9 @@ void CanvasSafeArea::OnEveryFrame() {
   const float currentKeyboardHeight = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
   if (currentKeyboardHeight > _avoidedKeyboardHeight || PressedPointerCount() == 0)
     _avoidedKeyboardHeight = currentKeyboardHeight;
-  if (const float overlap = _avoidedKeyboardHeight - safeArea.Y; overlap > 0) {
-    safeArea.Y += overlap;
-    safeArea.Height -= overlap;
+  if (const float keyboardOverlap = _avoidedKeyboardHeight - safeArea.Y; keyboardOverlap > 0) {
+    safeArea.Y += keyboardOverlap;
+    safeArea.Height -= keyboardOverlap;
   }
   const float pixelsPerUnit = Object().Get<Canvas>()->ScaleFactor();
   if (safeArea == _lastSafeArea && pixelsPerUnit == _lastPixelsPerUnit) return;

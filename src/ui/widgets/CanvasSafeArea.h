@@ -8,7 +8,9 @@ namespace plom {
 
 class CanvasSafeArea : public Component {
  public:
-  static constexpr int OFFSET_NORMAL_SCREEN = 24;  // canvas units
+  // Free space at the upper edge of the screen, in canvas units, if no notch or system bar is there.
+  static constexpr int OFFSET_NORMAL_SCREEN = 24;
+  // Free space at the upper edge in ScreenOrientation::LandscapeLeft, in canvas units.
   static constexpr int OFFSET_NOTCHED_LANDSCAPE_SCREEN = 24;
   Ref<RectTransform> SafeAreaRect;
   bool AvoidsKeyboard = false;

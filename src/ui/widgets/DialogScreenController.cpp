@@ -9,17 +9,18 @@ namespace {
 
 constexpr std::size_t COLUMN_BUTTON_COUNT = 3, ROW_BUTTON_COUNT = 2;
 
-SceneObject& AddQuestionCard(SceneObject& shade, const char* name, std::size_t buttonCount, bool isVertical) {
-  SceneObject& card = AddCard(shade, name);
+SceneObject& AddQuestionCard(SceneObject& dialogBackground, const char* name, std::size_t buttonCount,
+                             bool isVertical) {
+  SceneObject& card = AddCard(dialogBackground, name);
   AddText(card, "Header", "", FormatOf(TextRole::Heading));
   SceneObject& container = AddRectangle(card, "Container");
   auto& list = container.Add<ListLayout>();
   list.IsVertical = isVertical;
   list.Spacing = SCREEN_SPACING;
   list.ExpandsWidth = true;
-  const ButtonRole answerRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
+  const ButtonRole answerButtonRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
   for (std::size_t i = 0; i < buttonCount; ++i)
-    AddActionButton(container, "Button", "", i == 0 ? ButtonRole::Other : answerRole);
+    AddActionButton(container, "Button", "", i == 0 ? ButtonRole::Other : answerButtonRole);
   return card;
 }
 
@@ -35,7 +36,7 @@ void DialogScreenController::SubscribeToButtons(SceneObject& layout) {
   for (std::size_t i = 0; i < buttonObjects.size(); ++i)
     buttonObjects[i]->Get<Button>()->Clicked.AddListener(this, [this, i] {
       if (i >= _buttons.size()) return;
-      const auto action = _buttons[i].OnClick;  // a copy, because HideDialog clears _buttons
+      const auto action = _buttons[i].OnClick;  // a copy, because the action may clear _buttons
       if (action) action();
     });
 }
@@ -95,12 +96,12 @@ void DialogScreenController::HideDialog() {
 }
 
 DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot) {
-  auto& shade = AddImage(screenRoot, "ConfirmationDialog", DIMMING_COLOUR);
-  RectOf(shade.Object()).FillParent();
-  shade.Object().SetActive(false);
-  SceneObject& verticalCard = AddQuestionCard(shade.Object(), "Vertical", COLUMN_BUTTON_COUNT, true);
-  SceneObject& horizontalCard = AddQuestionCard(shade.Object(), "Horizontal", ROW_BUTTON_COUNT, false);
-  auto& dialog = shade.Object().Add<DialogScreenController>();
+  auto& dialogBackground = AddImage(screenRoot, "ConfirmationDialog", DIMMING_COLOUR);
+  RectOf(dialogBackground.Object()).FillParent();
+  dialogBackground.Object().SetActive(false);
+  SceneObject& verticalCard = AddQuestionCard(dialogBackground.Object(), "Vertical", COLUMN_BUTTON_COUNT, true);
+  SceneObject& horizontalCard = AddQuestionCard(dialogBackground.Object(), "Horizontal", ROW_BUTTON_COUNT, false);
+  auto& dialog = dialogBackground.Object().Add<DialogScreenController>();
   dialog.VerticalLayout = &verticalCard;
   dialog.HorizontalLayout = &horizontalCard;
   return dialog;

@@ -1,4 +1,5 @@
-// A dialog with a list of choices, which marks the current choice. An event reports which choice the user taps.
+// A dialog with a list of choices, in which the current choice is marked. An event reports the choice that the user
+// taps.
 #pragma once
 
 #include <functional>
@@ -35,7 +36,8 @@ class DialogWindowController : public Component {
 
   void OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType);
   void CloseDialog();
-  // Returns the state of the dialog. After a rotation, the screen for the other orientation can open the same dialog.
+  // Returns the state of the dialog. After a rotation, the screen for the new orientation uses this state to open the
+  // same dialog again.
   DialogDataDto GetActualData() const { return _dialogData; }
 
  private:

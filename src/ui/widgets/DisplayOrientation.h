@@ -1,4 +1,4 @@
-// Returns whether the screen is in portrait or landscape, and raises an event when its orientation changes.
+// Checks the orientation of the phone's screen, and raises an event when the orientation changes.
 #pragma once
 
 #include "Scene.h"

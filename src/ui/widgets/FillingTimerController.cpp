@@ -17,8 +17,8 @@ void FillingTimerController::OnEveryFrame() {
   if (_timer > DelayTime)
     CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsedSeconds / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
-  ResetTimer();                                // before the event, as a listener may close the screen
-  constexpr double MAX_CLOSING_SECONDS = 0.1;  // until a listener has closed the screen
+  ResetTimer();                                // done before the event, because a listener may close the screen
+  constexpr double MAX_CLOSING_SECONDS = 0.1;  // time that a listener needs to close the screen
   const Rectangle buttonArea = RectOf(Object()).ScreenRectangle();
   IgnoreLateTap(buttonArea.Centre(), glm::length(buttonArea.Size()) / 2, MAX_CLOSING_SECONDS);
   OnTimerEnd.Invoke();

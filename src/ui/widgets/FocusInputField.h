@@ -20,10 +20,10 @@ class FocusInputField : public InputField {
  private:
   void OnSelect();
   void OnDeselect();
-  void ShowLine(const char* colour, bool wraps) const;  // colours the child "Line", and sets whether the text wraps
+  void ShowLine(const char* colour, bool wraps) const;  // colours the underline, and sets whether the text wraps
 };
 
-// A field with a caption. It raises an event at the end of an edit if the text has changed.
+// A text field with a caption. When the user finishes an edit that has changed the text, an event reports the new text.
 class EditInputFieldCotroller : public Component {
  public:
   Ref<TextGraphic> Key;
@@ -39,7 +39,8 @@ class EditInputFieldCotroller : public Component {
   std::string _value;
 };
 
-// A button that clears a text field. When the text changes, the button is shown, or hidden if the text is blank.
+// A button that clears a text field. When the text becomes blank, the button disappears until the field has a text
+// again.
 class InputfieldClearButton : public Component {
  public:
   Ref<Button> ClearButton;

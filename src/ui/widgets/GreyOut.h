@@ -20,7 +20,7 @@ class GraphicsDimmer : public Component {
     Colour OriginalColour;
     bool IsDimmed() const;
   };
-  // Add() and Remove() also store the current colours of all elements. RestoreColours() sets these colours again.
+  // Add() and Remove() change the list. Then they store the current colours of all elements, for RestoreColours().
   void Add(Ref<Graphic> element, Colour dimmedColour, bool changesOnlyAlpha);
   void Remove(const Ref<Graphic>& element);
   void DimElements();

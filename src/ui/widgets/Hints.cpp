@@ -31,10 +31,11 @@ void DisclaimerController::OnEveryFrame() {
 void BuildDisclaimer(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, DIMMING_COLOUR);
   root.Add<Button>();
-  constexpr float CARD_ANCHOR_Y = 0.35f;  // low enough for the first messages above the card, even on a small phone
+  // The card is low enough that notifications fit above it, even on a small phone.
+  constexpr float CARD_ANCHOR_Y = 0.35f;
   RectTransform& card = RectOf(AddCard(screen, "Card"));
   card.SetAnchors({0, CARD_ANCHOR_Y}, {1, CARD_ANCHOR_Y}).SetPivot({0.5f, CARD_ANCHOR_Y});
-  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, as some texts are long
+  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, because some texts are long
   root.Add<DisclaimerController>().Text = &AddText(card.Object(), "Text", "", FormatOf(TextRole::Body));
 }
 

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr int ICON_PIXELS = 96;
+constexpr int ICON_SIDE_PIXELS = 96;
 constexpr float GRID_SIZE = 24, HALF_STROKE_WIDTH = 1.1f;
 
 struct DrawingPiece {
@@ -22,9 +22,9 @@ std::vector<Vector2> ArcPoints(const Vector2& centre, float radius, float fromDe
   const int stepCount = std::max(1, static_cast<int>(std::ceil((toDegrees - fromDegrees) / STEP_DEGREES)));
   std::vector<Vector2> points;
   for (int i = 0; i <= stepCount; ++i) {
-    const float angle =
+    const float angleRadians =
         glm::radians(fromDegrees + (toDegrees - fromDegrees) * static_cast<float>(i) / static_cast<float>(stepCount));
-    points.push_back(centre + radius * Vector2(std::cos(angle), std::sin(angle)));
+    points.push_back(centre + radius * Vector2(std::cos(angleRadians), std::sin(angleRadians)));
   }
   return points;
 }
@@ -36,24 +36,24 @@ DrawingPiece ParsePiece(const std::string& text) {
   if (std::isalpha(stream.peek()) || stream.peek() == '.') stream >> pieceKind;
   std::vector<float> numbers;
   for (float number; stream >> number;) numbers.push_back(number);
-  const auto throwUnless = [&](bool isValid) {
+  const auto throwUnlessValid = [&](bool isValid) {
     if (!isValid || !stream.eof()) throw std::invalid_argument("An icon has a piece that cannot be read: " + text);
   };
   if (pieceKind == 'o' || pieceKind == '.' || pieceKind == 'a') {
-    throwUnless(numbers.size() == (pieceKind == 'a' ? 5u : 3u));
+    throwUnlessValid(numbers.size() == (pieceKind == 'a' ? 5u : 3u));
     const Vector2 centre(numbers[0], numbers[1]);
     if (pieceKind == '.') return {{centre, centre}, numbers[2]};
     return {pieceKind == 'o' ? ArcPoints(centre, numbers[2], 0, 360)
                              : ArcPoints(centre, numbers[2], numbers[3], numbers[4])};
   }
-  throwUnless((pieceKind == 0 || pieceKind == 'f') && numbers.size() >= 4 && numbers.size() % 2 == 0);
+  throwUnlessValid((pieceKind == 0 || pieceKind == 'f') && numbers.size() >= 4 && numbers.size() % 2 == 0);
   DrawingPiece piece{.Points = {}, .IsFilled = pieceKind == 'f'};
   for (std::size_t i = 0; i < numbers.size(); i += 2) piece.Points.emplace_back(numbers[i], numbers[i + 1]);
   if (piece.IsFilled) piece.Points.push_back(piece.Points.front());
   return piece;
 }
 
-// Returns the distance from a point to the edge of a piece. It is negative inside the piece.
+// Returns the distance from a point to the edge of a drawing's piece. The distance is negative inside the piece.
 float SignedDistance(const DrawingPiece& piece, const Vector2& point) {
   float nearestDistance = GRID_SIZE;
   bool isInside = false;
@@ -73,14 +73,15 @@ float SignedDistance(const DrawingPiece& piece, const Vector2& point) {
 TexturePtr RenderIcon(std::string_view drawing) {
   std::vector<DrawingPiece> pieces;
   std::istringstream drawingStream{std::string(drawing)};
-  for (std::string piece; std::getline(drawingStream, piece, ',');) pieces.push_back(ParsePiece(piece));
-  Image image(ICON_PIXELS, ICON_PIXELS);
-  for (int y = 0; y < ICON_PIXELS; ++y)
-    for (int x = 0; x < ICON_PIXELS; ++x) {
-      const Vector2 point = (Vector2(x, y) + 0.5f) * (GRID_SIZE / ICON_PIXELS);
+  for (std::string pieceText; std::getline(drawingStream, pieceText, ',');) pieces.push_back(ParsePiece(pieceText));
+  Image image(ICON_SIDE_PIXELS, ICON_SIDE_PIXELS);
+  for (int y = 0; y < ICON_SIDE_PIXELS; ++y)
+    for (int x = 0; x < ICON_SIDE_PIXELS; ++x) {
+      const Vector2 point = (Vector2(x, y) + 0.5f) * (GRID_SIZE / ICON_SIDE_PIXELS);
       float distanceToIcon = GRID_SIZE;
       for (const DrawingPiece& piece : pieces) distanceToIcon = std::min(distanceToIcon, SignedDistance(piece, point));
-      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceToIcon * (ICON_PIXELS / GRID_SIZE), 0.0f, 1.0f)));
+      image.SetPixel(x, y,
+                     WHITE.WithAlpha(std::clamp(0.5f - distanceToIcon * (ICON_SIDE_PIXELS / GRID_SIZE), 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(image));
 }
@@ -89,8 +90,8 @@ TexturePtr RenderIcon(std::string_view drawing) {
 
 TexturePtr IconTexture(std::string_view drawing) {
   static std::map<std::string, TexturePtr, std::less<>> cache;
-  const auto cached = cache.find(drawing);
-  return cached != cache.end() ? cached->second : cache.emplace(drawing, RenderIcon(drawing)).first->second;
+  const auto cachedIcon = cache.find(drawing);
+  return cachedIcon != cache.end() ? cachedIcon->second : cache.emplace(drawing, RenderIcon(drawing)).first->second;
 }
 
 }  // namespace plom

@@ -40,8 +40,8 @@ inline constexpr std::string_view ICON_HEIGHT = "12 3 12 21, 8 7 12 3 16 7, 8 17
 inline constexpr std::string_view ICON_INFO = "o 12 12 9, 12 7 12 12.5, . 12 16.5 1.3";
 inline constexpr std::string_view ICON_WARNING = "12 21 2.5 4 21.5 4 12 21, 12 15 12 10, . 12 7 1.2";
 
-// Returns a white icon on a transparent background, to be tinted. Each drawing is rendered only once. Throws
-// std::invalid_argument if a piece is invalid.
+// Returns a white icon on a transparent background. The caller can tint the icon. Each drawing is rendered only once,
+// and then cached. Throws std::invalid_argument if a piece of the drawing is invalid.
 TexturePtr IconTexture(std::string_view drawing);
 
 }  // namespace plom

@@ -3,12 +3,13 @@
 namespace plom {
 
 void OptionWithDialog::OnCreated() {
-  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once, not at each opening
+  // Subscribes here, because EnableDialog() would add another listener each time the dialog opens.
+  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// Closes the dialog if it was open when the screen was hidden. A hidden screen keeps its dialog open, because after a
-// rotation, the screen for the other orientation reads the dialog's data.
+// When a hidden screen appears again, closes the dialog if it is still open. The dialog is not closed earlier, because
+// after a rotation, the screen for the new orientation reads the dialog's state.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
   const DialogDataDto dialogData = Dialog->GetActualData();

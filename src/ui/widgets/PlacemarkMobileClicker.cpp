@@ -5,8 +5,8 @@
 
 namespace plom {
 
-// Reports the tap, then selects the placemark or model. PlacemarkController is null for the coloured copies that
-// highlight a placemark.
+// Raises OnPlacemarkClickRequested, and then selects the placemark or model. PlacemarkController is null if the user
+// taps the coloured copy of a highlighted placemark.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);

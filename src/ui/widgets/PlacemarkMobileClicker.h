@@ -1,5 +1,5 @@
-// Selects a placemark or model when the user taps it. Placemarks, their projections on the ground and the elements of
-// models have this component.
+// Selects a placemark or model when the user taps its object. Placemarks, their projections on the ground, and the
+// elements of models have this component.
 #pragma once
 
 #include "Component.h"
@@ -13,7 +13,8 @@ class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProv
   void OnInputClicked() const;
 };
 
-// From now on, a tap on an object below the root selects the placemark or model that the object belongs to.
+// Adds a tap gesture to the root. A tap on one of the root's descendants selects the placemark or model to which the
+// descendant belongs.
 void SelectTappedPlacemarks(SceneObject& root);
 
 }  // namespace plom

@@ -10,23 +10,23 @@ namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
 constexpr float INACTIVE_ALPHA = 0.65f;                             // readable even in bright sun
-constexpr float MIN_SHEET_HEIGHT = 0.2f, MAX_SHEET_HEIGHT = 0.85f;  // ratios of the screen in portrait
+constexpr float MIN_SHEET_HEIGHT = 0.2f, MAX_SHEET_HEIGHT = 0.85f;  // ratios of the screen's height in portrait
 
 SceneObject& AddSwitchImage(SceneObject& parent, const char* name, Colour colour, float knobAnchorX) {
-  auto& track = AddImage(parent, name, colour);
-  track.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
-  track.IsHittable = false;
-  RectOf(track.Object()).FillParent();
-  auto& knob = AddImage(track.Object(), "Knob", WHITE);
+  auto& switchTrack = AddImage(parent, name, colour);
+  switchTrack.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
+  switchTrack.IsHittable = false;
+  RectOf(switchTrack.Object()).FillParent();
+  auto& knob = AddImage(switchTrack.Object(), "Knob", WHITE);
   knob.SetSprite(DiscSprite());
   knob.IsHittable = false;
   RectOf(knob.Object()).PlaceAtAnchor({knobAnchorX, 0.5f}, Vector2(SWITCH_HEIGHT - 6), {(1 - 2 * knobAnchorX) * 3, 0});
-  return track.Object();
+  return switchTrack.Object();
 }
 
 constexpr float ROW_MARGIN = 4;  // above and below the text
 
-// Adds a row with a caption, a line below it, and free space at the right.
+// Adds a row with a caption, an underline, and free space at the right.
 SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float spaceAtRight) {
   auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
   RectOf(row.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
@@ -64,7 +64,7 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
   SceneObject& switchArea = AddRectangle(row, "Switch");
   RectOf(switchArea).PlaceAtAnchor({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
   auto& toggle = row.Add<Toggle>();
-  toggle.DisabledColour = WHITE;  // the toggle keeps its colour, because SetRowActive fades the whole row
+  toggle.DisabledColour = WHITE;  // disabled toggles keep their colour, because SetRowActive() fades the whole row
   auto& switcher = row.Add<ToggleSwitcher>();
   switcher.SwitchedOffImage = &AddSwitchImage(switchArea, "Off", {0.62f, 0.67f, 0.72f, 1}, 0);
   switcher.SwitchedOnImage = &AddSwitchImage(switchArea, "On", ACCENT_COLOUR, 1);
@@ -102,8 +102,8 @@ void MarkAsSelected(SceneObject& row) {
   format.Tint = ACCENT_COLOUR;
   format.Style = FontStyle::Bold;
   text->SetFormat(format);
-  auto& tick = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
-  RectOf(tick.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
+  auto& checkMark = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
+  RectOf(checkMark.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
 }
 
 void SetRowActive(SceneObject& row, bool isActive) {
@@ -113,16 +113,17 @@ void SetRowActive(SceneObject& row, bool isActive) {
 }
 
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
-  auto& shade = AddImage(screenRoot, "Dialog", DIMMING_COLOUR);
-  RectOf(shade.Object()).FillParent();
-  shade.Object().SetActive(false);
-  SceneObject& content = AddScrollingCard(shade.Object(), "Window");
-  shade.Object().FindChild("Window")->Add<TapGesture>();  // taps between the choices must not close the dialog
-  auto& dialog = shade.Object().Add<DialogWindowController>();
+  auto& dialogBackground = AddImage(screenRoot, "Dialog", DIMMING_COLOUR);
+  RectOf(dialogBackground.Object()).FillParent();
+  dialogBackground.Object().SetActive(false);
+  SceneObject& content = AddScrollingCard(dialogBackground.Object(), "Window");
+  // Catches taps between the choices. Otherwise, these taps would reach the background, and close the dialog.
+  dialogBackground.Object().FindChild("Window")->Add<TapGesture>();
+  auto& dialog = dialogBackground.Object().Add<DialogWindowController>();
   dialog.Content = &content;
   dialog.Row = AddDialogRow;
   dialog.UseSeparator = false;
-  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
+  dialogBackground.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
   return dialog;
 }
 
@@ -145,7 +146,7 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background 
   return content;
 }
 
-// Hides the footer while the user types if the sheet above the keyboard is too low for it, as in landscape.
+// While the user types, hides the footer if the keyboard leaves too little height for the sheet, as in landscape.
 void FocusedFieldScroller::ShowFooterIfItFits(bool isTyping) const {
   constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_TARGET_SIZE;
   SceneObject& sheet = *Object().Parent();
@@ -184,8 +185,8 @@ void SheetPanel::OnCreated() {
 
 float SheetPanel::PortraitHeightRatio() const {
   if (_isFullHeight) return 1;
-  const float neededRatio = NeededHeight / RectOf(*Object().Parent()).Size().y;
-  return NeededHeight > 0 ? std::clamp(neededRatio, MIN_SHEET_HEIGHT, MAX_SHEET_HEIGHT) : MAX_SHEET_HEIGHT;
+  const float neededHeightRatio = NeededHeight / RectOf(*Object().Parent()).Size().y;
+  return NeededHeight > 0 ? std::clamp(neededHeightRatio, MIN_SHEET_HEIGHT, MAX_SHEET_HEIGHT) : MAX_SHEET_HEIGHT;
 }
 
 void SheetPanel::HandleFlick(SwipeDirection direction) {

@@ -44,9 +44,9 @@ void SliderFadeController::CountdownSliderIdle() {
 }
 
 void SliderFadeController::PointerPressed(const PointerEvent&) {
-  const bool areAllUndimmed = std::all_of(TransparencyRegulators.begin(), TransparencyRegulators.end(),
-                                          [](const auto& dimmer) { return dimmer->IsNotGreyOut(); });
-  if (areAllUndimmed) return;
+  const bool isNoSliderDimmed = std::all_of(TransparencyRegulators.begin(), TransparencyRegulators.end(),
+                                            [](const auto& dimmer) { return dimmer->IsNotGreyOut(); });
+  if (isNoSliderDimmed) return;
   for (const auto& dimmer : TransparencyRegulators) dimmer->SetNormalAlpha();
 }
 

@@ -1,4 +1,4 @@
-// The sliders over the scene. The user can drag anywhere on their area.
+// The sliders over the scene. The user can drag anywhere on a slider's area, not only the handle.
 #pragma once
 
 #include "GreyOut.h"
@@ -12,9 +12,9 @@ class ISceneSlider {
  public:
   virtual ~ISceneSlider() = default;
   FloatEvent ValueChanged;
-  virtual void InitData(float initialData) = 0;
-  virtual void ChangeSliderState(bool state) = 0;
-  virtual void ResetValue() = 0;
+  virtual void InitData(float initialData) = 0;    // sets the initial value
+  virtual void ChangeSliderState(bool state) = 0;  // shows or hides the slider
+  virtual void ResetValue() = 0;                   // sets the slider to the initial value again
 };
 
 class SliderController : public Component, public ISceneSlider {
@@ -22,7 +22,7 @@ class SliderController : public Component, public ISceneSlider {
   Ref<plom::Slider> Slider;
   float Sensitivity = 0.002f;  // change of the value per pixel
   Ref<PointerGesture> DragArea;
-  bool IsDraggedHorizontally = false;  // if false, vertical drags change the value
+  bool IsDraggedHorizontally = false;  // false if vertical drags change the value
 
   void InitData(float initialData) override;
   void ChangeSliderState(bool state) override;
@@ -36,7 +36,7 @@ class SliderController : public Component, public ISceneSlider {
   float _value = 0;
 };
 
-// Sets the initial values of both sliders: the scene is opaque and not cut.
+// Sets the initial values of both sliders: the complete scene is visible, without transparency.
 class SceneSliderController : public Component {
  public:
   static constexpr float TRANSPARENCY_DEFAULT_VALUE = 1.0f;
@@ -45,8 +45,8 @@ class SceneSliderController : public Component {
   void OnFirstFrame() override;
 };
 
-// Dims the sliders IDLE_DELAY after the user has released them, even if the user has pressed them again by then. A
-// press on dimmed sliders restores them.
+// Dims the sliders when IDLE_DELAY has passed since the last release, even if the user is pressing them again. A press
+// on dimmed sliders restores their colours.
 class SliderFadeController : public Component {
  public:
   static constexpr double IDLE_DELAY = 0.5;  // seconds

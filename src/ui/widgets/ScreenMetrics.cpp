@@ -14,7 +14,6 @@ namespace {
 constexpr float NORMAL_STATUS_BAR_HEIGHT = 24;  // on phones without a notch, in units of 1/160 inch
 }  // namespace
 
-// Ignores includeInput: the height that the phone reports always includes the keyboard's text line.
 int ScreenKeyboard::GetKeyboardHeight(bool) { return static_cast<int>(CurrentPhone().Screen->KeyboardHeight()); }
 
 int ScreenKeyboard::GetRelativeKeyboardHeight(const RectTransform& canvas, bool includeInput) {
@@ -22,9 +21,10 @@ int ScreenKeyboard::GetRelativeKeyboardHeight(const RectTransform& canvas, bool 
 }
 
 int AndroidScreen::GetStatusBarHeight() {
-  const int height = static_cast<int>(CurrentPhone().Screen->StatusBarHeight());
-  WriteLog(LogKind::Info, Format("{0}, in {1} return height: {2}", "AndroidScreen", "GetStatusBarHeight", height));
-  return height;
+  const int statusBarHeight = static_cast<int>(CurrentPhone().Screen->StatusBarHeight());
+  WriteLog(LogKind::Info,
+           Format("{0}, in {1} return height: {2}", "AndroidScreen", "GetStatusBarHeight", statusBarHeight));
+  return statusBarHeight;
 }
 
 int AndroidScreen::GetNavigationBarHeight() { return static_cast<int>(CurrentPhone().Screen->NavigationBarHeight()); }

@@ -16,17 +16,17 @@ struct AndroidScreen {
   static int GetStatusBarHeight();
   static int GetNavigationBarHeight();
   static int ConvertDpiToPixels(float dpi);  // from units of 1/160 inch; rounds halves to the even number
-  static bool IsDisplaySupportNotch();
+  static bool IsDisplaySupportNotch();       // true if the status bar is higher than on phones without a notch
 };
 
 class Canvas;
 
-// Calculates the upper anchor with which a panel is as high as its content.
+// Calculates how high a panel must be for its content, as a ratio of the screen's height.
 class RectTransformFitter {
  public:
   RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 canvasReferenceSize, Ref<RectTransform> screenRect);
-  float ScreenResolutionProportion() const;  // height divided by width
-  float CanvasScalerResolutionProportion() const;
+  float ScreenResolutionProportion() const;        // the screen's height divided by its width
+  float CanvasScalerResolutionProportion() const;  // the same ratio for canvasReferenceSize
   float AnchorFitter(float contentHeight, float minHeightInAnchorPoints, float maxHeightInAnchorPoints) const;
 
  private:

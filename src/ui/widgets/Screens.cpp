@@ -33,7 +33,7 @@ void UseScreenUnits(Canvas& canvas) {
   const Vector2 screenSize = ScreenSize();
   const float pixelsPerUnit =
       std::min(CurrentPhone().Screen->Density(), std::min(screenSize.x, screenSize.y) / MIN_SCREEN_WIDTH);
-  canvas.SetScaler(screenSize / pixelsPerUnit, 0.5f);  // the units stay the same when the phone is rotated
+  canvas.SetScaler(screenSize / pixelsPerUnit, 0.5f);  // with 0.5, rotations do not change the units
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {
@@ -90,10 +90,10 @@ SceneObject& AddCard(SceneObject& screen, std::string name, Background backgroun
 }
 
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter) {
-  auto& view = AddScrollView(sheet, std::move(name));
-  RectOf(view.Object()).FillParent(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_TARGET_SIZE);
-  view.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  SceneObject& content = view.Content->Object();
+  auto& scrollView = AddScrollView(sheet, std::move(name));
+  RectOf(scrollView.Object()).FillParent(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_TARGET_SIZE);
+  scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  SceneObject& content = scrollView.Content->Object();
   auto& list = *content.Get<ListLayout>();
   list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
   list.Spacing = SCREEN_SPACING;
@@ -127,9 +127,9 @@ Button& AddActionButton(SceneObject& parent, std::string name, std::string capti
 }
 
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background) {
-  const bool hasOwnGlass = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
-  auto& panel = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : TRANSPARENT);
-  if (hasOwnGlass) panel.SetSprite(DiscSprite());
+  const bool hasGlassDisc = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
+  auto& panel = AddImage(parent, std::move(name), hasGlassDisc ? GLASS_COLOUR : TRANSPARENT);
+  if (hasGlassDisc) panel.SetSprite(DiscSprite());
   RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
   auto& image = AddIcon(panel.Object(), "Icon", icon, TextColourOn(background));
   auto& button = panel.Object().Add<Button>();

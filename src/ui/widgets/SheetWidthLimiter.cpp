@@ -10,9 +10,9 @@ void SheetWidthLimiter::OnEndOfFrame() {
   const float excessWidth =
       (rightAnchor - leftAnchor) * RectOf(*Object().Parent()).Size().x + originalRight - originalLeft - MAX_SHEET_WIDTH;
   if (excessWidth <= 0 && !_originalOffsets) return;
-  const float widthReduction = std::max(excessWidth, 0.0f), leftReduction = rightAnchor == 1 ? widthReduction / 2 : 0;
+  const float widthReduction = std::max(excessWidth, 0.0f), addedLeftMargin = rightAnchor == 1 ? widthReduction / 2 : 0;
   _originalOffsets = widthReduction > 0 ? std::optional(std::pair(originalLeft, originalRight)) : std::nullopt;
-  const float newLeft = originalLeft + leftReduction, newRight = originalRight - widthReduction + leftReduction;
+  const float newLeft = originalLeft + addedLeftMargin, newRight = originalRight - widthReduction + addedLeftMargin;
   if (sheet.OffsetMin().x != newLeft) sheet.SetOffsetMin({newLeft, sheet.OffsetMin().y});
   if (sheet.OffsetMax().x != newRight) sheet.SetOffsetMax({newRight, sheet.OffsetMax().y});
 }

@@ -1,5 +1,6 @@
-// Limits the width of a sheet on tablets, so that its rows are easy to read. A sheet that is anchored to the right edge
-// of its parent is then centred between its anchors. Other sheets stay at their left anchor.
+// Limits the width of a sheet to MAX_SHEET_WIDTH, so that its rows are easy to read on tablets. If the sheet is
+// anchored to the right edge of its parent, centres the sheet between its anchors. Otherwise, the sheet stays at its
+// left anchor.
 #pragma once
 
 #include <optional>
@@ -15,7 +16,7 @@ class SheetWidthLimiter : public Component {
   void OnEndOfFrame() override;
 
  private:
-  std::optional<std::pair<float, float>> _originalOffsets;  // left and right, before the width was limited
+  std::optional<std::pair<float, float>> _originalOffsets;  // left and right offset before the width was limited
 };
 
 }  // namespace plom

@@ -32,8 +32,8 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { HandleFlick(pixels); });
 }
 
-// Hiding a moving screen pauses its animation, but stops the routine that waits for the end of the animation. Starts
-// this routine again if the screen was hidden while it moved.
+// If the screen was hidden while it moved, starts WaitForAnimationEnd() again, because hiding the screen stops this
+// routine. The animation was only paused.
 void SwipeUpScreen::OnEnabled() {
   if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();
@@ -86,7 +86,7 @@ Routine SwipeUpScreen::WaitForAnimationEnd(Ref<SwipeUpScreen> screen) {
   const SwipeDirection direction = *std::exchange(screen->_currentDirection, std::nullopt);
   screen->_isSwiped = direction == SwipeDirection::Up;
   screen->ResumeInteraction();
-  screen->SwipeEnded.Invoke(direction);  // last: a listener may move, stop or close the screen
+  screen->SwipeEnded.Invoke(direction);  // at the end, because a listener may move, stop or close the screen
 }
 
 void SwipeUpScreen::SetScenario(std::size_t index) {
@@ -106,7 +106,7 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
 
 void SwipeUpScreen::ApplyScenario(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
-  if (_currentDirection) StopMovement();  // an unfinished movement would continue with the old scenario's animation
+  if (_currentDirection) StopMovement();  // otherwise, the old scenario's animation would continue
   _currentScenario = &scenario;
   MoveToPresetPosition();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
@@ -118,7 +118,7 @@ void SwipeUpScreen::StopMovement() {
   StopAllRoutines();
   _currentDirection.reset();
   _animationPlayer->Stop();
-  ResumeInteraction();  // removes the blocker, because the routine that does this has been stopped
+  ResumeInteraction();  // hides the blocker, because the stopped routine no longer does this
 }
 
 void SwipeUpScreen::ForcedStop() {

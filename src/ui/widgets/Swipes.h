@@ -13,11 +13,11 @@ using SwipeDirectionChanged = Event<SwipeDirection>;
 class SwipeEventHandler : public Component {
  public:
   bool SwipeOnce = false;
-  float SwipeCapInCentimeters = 1;
+  float SwipeCapInCentimeters = 1;  // minimum length of a flick
   FlickGesture::Direction GestureDirection = FlickGesture::Direction::Vertical;
   SwipeDirectionChanged SwipeEvent;
 
-  void ResetSwipeStates();  // for SwipeOnce: allows a flick in each direction again
+  void ResetSwipeStates();  // with SwipeOnce: the next flick in each direction raises the event again
   void EnableSwipe();
   void DisableSwipe();
 
@@ -27,7 +27,7 @@ class SwipeEventHandler : public Component {
   void HandleFlick(const Vector2& pixels);
 
   Ref<FlickGesture> _flickGesture;
-  std::vector<SwipeDirection> _directions;  // with SwipeOnce: the directions without a flick so far
+  std::vector<SwipeDirection> _directions;  // with SwipeOnce: the directions in which a flick still raises the event
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Shows the portrait or the landscape variant of a screen. The caller has created both variants already.
+// Shows the portrait or the landscape variant of a screen. The caller creates both variants.
 #pragma once
 
 #include "DisplayOrientation.h"

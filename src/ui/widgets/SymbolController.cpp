@@ -23,8 +23,8 @@ void AbstractSymbolController::HideSymbol() {
 
 void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) {
   HideSymbol();
-  if (TexturePtr symbol = GetPlacemarkSymbol(gisSymbolHash)) {
-    PlacemarkGisSymbol->SetTexture(std::move(symbol));
+  if (TexturePtr symbolTexture = GetPlacemarkSymbol(gisSymbolHash)) {
+    PlacemarkGisSymbol->SetTexture(std::move(symbolTexture));
     return PlacemarkGisSymbol->Object().SetActive(true);
   }
   const bool hasColouredIcon =
@@ -36,18 +36,18 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
   image.Object().SetActive(true);
 }
 
-void BuildSymbol(AbstractSymbolController& symbol) {
+void BuildSymbol(AbstractSymbolController& symbolController) {
   const auto addHiddenIcon = [&](const char* name, std::string_view drawing) {
-    auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
+    auto& image = AddIcon(symbolController.Object(), name, drawing, GREY);
     RectOf(image.Object()).FillParent();
     image.Object().SetActive(false);
     return &image;
   };
-  symbol.PlacemarkGisSymbol = addHiddenIcon("GisSymbol", ICON_AREA);
-  symbol.PlacemarkGisSymbol->SetTint(WHITE);
-  symbol.PlacemarkDefaultIcon = addHiddenIcon("Default", ICON_AREA);
-  symbol.PointPlacemarkIcon = addHiddenIcon("Point", ICON_POINT);
-  symbol.DefaultLineIcon = addHiddenIcon("Line", ICON_LINE);
+  symbolController.PlacemarkGisSymbol = addHiddenIcon("GisSymbol", ICON_AREA);
+  symbolController.PlacemarkGisSymbol->SetTint(WHITE);
+  symbolController.PlacemarkDefaultIcon = addHiddenIcon("Default", ICON_AREA);
+  symbolController.PointPlacemarkIcon = addHiddenIcon("Point", ICON_POINT);
+  symbolController.DefaultLineIcon = addHiddenIcon("Line", ICON_LINE);
 }
 
 }  // namespace plom

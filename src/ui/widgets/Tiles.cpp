@@ -23,7 +23,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   auto& image = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
   RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
-  format.Size = 13;  // small enough for one long word
+  format.Size = 13;  // small enough for a long word in one line
   format.Tint = isOnSheet ? TEXT_COLOUR : WHITE;
   auto& text = AddText(tile.Object(), "Caption", std::move(caption), format);
   RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});

@@ -25,12 +25,12 @@ std::optional<float> UIAnimator::UpperAnchorFor(OccupiedArea location) const {
 }
 
 Routine UIAnimator::FadeIn(OccupiedArea location) {
-  const auto anchor = UpperAnchorFor(location);
-  return SlidePanelEdge(this, anchor.value_or(_panel->AnchorMax().y), false);
+  const auto upperAnchor = UpperAnchorFor(location);
+  return SlidePanelEdge(this, upperAnchor.value_or(_panel->AnchorMax().y), false);
 }
 
 void UIAnimator::FadeInInstantly(OccupiedArea location) {
-  if (const auto anchor = UpperAnchorFor(location)) StartRoutine(SlidePanelEdge(this, *anchor, true));
+  if (const auto upperAnchor = UpperAnchorFor(location)) StartRoutine(SlidePanelEdge(this, *upperAnchor, true));
 }
 
 Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) {
@@ -42,16 +42,16 @@ void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
 }
 
 Routine UIAnimator::SlidePanelEdge(Ref<UIAnimator> animator, float endpoint, bool instantly) {
-  const float direction = endpoint > 0 ? 1 : -1;
-  const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * direction; };
+  const float directionSign = endpoint > 0 ? 1 : -1;
+  const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * directionSign; };
   if (remainingDistance() <= 0) co_return;
-  const int slideNumber = ++animator->_slideCount;
-  // Ends early if the panel is destroyed, or if a newer call moves the edge.
-  while (animator && animator->_slideCount == slideNumber && remainingDistance() > 0) {
+  const int slideNumber = ++animator->_startedSlideCount;
+  // Stops early if the panel is destroyed, or if a newer call has started to move the edge.
+  while (animator && animator->_startedSlideCount == slideNumber && remainingDistance() > 0) {
     RectTransform& panel = *animator->_panel;
     const float anchorStep = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
     const float y =
-        instantly || anchorStep > remainingDistance() ? endpoint : panel.AnchorMax().y + anchorStep * direction;
+        instantly || anchorStep > remainingDistance() ? endpoint : panel.AnchorMax().y + anchorStep * directionSign;
     panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
     panel.SetOffsetMax(animator->_offsetMax);
     co_yield NextFrame{};

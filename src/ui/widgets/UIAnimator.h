@@ -1,5 +1,5 @@
-// Moves the upper edge of a panel between fixed positions. The panel's lower anchor must be 0, without vertical
-// offsets.
+// Opens and closes a panel: moves the panel's upper edge to one of several heights. The panel's lower anchor must be 0,
+// without vertical offsets.
 #pragma once
 
 #include "RectTransform.h"
@@ -11,13 +11,13 @@ enum class OccupiedArea { None, HalfOfScreen, SeventyFivePercents, FullScreen };
 
 class UIAnimator : public Component {
  public:
-  float FadeInSpeedInAnchorPoints = 1;  // ratio of the screen per second
-  float FadeOutSpeedInPixels = 20;      // per frame
+  float FadeInSpeedInAnchorPoints = 1;  // ratio of the parent's height per second
+  float FadeOutSpeedInPixels = 20;      // canvas units per frame
 
-  // Stores the current size of the panel as its full size. With hideObject, the panel's height is then reduced to 0.
+  // Stores the current height of the panel as its full height. With hideObject, then reduces the panel's height to 0.
   void Initialize(bool hideObject);
-  // Move the panel's upper edge up to this location, unless the edge is higher already. OccupiedArea::None moves the
-  // edge down to 0.
+  // Move the panel's upper edge up, so that the panel fills this area. Have no effect if the edge is higher already.
+  // OccupiedArea::None moves the edge down instead, until the panel's height is 0.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
   // Move the target up until the y of its anchored position is `endpoint`. The target's pivot must be at the top.
@@ -30,7 +30,7 @@ class UIAnimator : public Component {
   static Routine MoveTargetUp(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly);
 
   float _fullScreenAnchor = 0;
-  int _slideCount = 0;
+  int _startedSlideCount = 0;  // each new movement of the edge ends the previous movement
   Ref<RectTransform> _panel;
   Vector2 _offsetMax{0}, _offsetMin{0};
 };

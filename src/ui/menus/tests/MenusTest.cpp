@@ -43,18 +43,18 @@ class MenusTest : public PlomTest {
 TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   Session->SetProperty("ActiveCompany", Company);
   auto& menu = OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "Layers");
-  const auto buttons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
-  ASSERT_EQ(buttons.size(), 3u);
+  const auto layerButtons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
+  ASSERT_EQ(layerButtons.size(), 3u);
   const auto selectAllLabel = [&] { return menu.SelectAllButton->Object().GetInChildren<TextGraphic>()->Text(); };
   EXPECT_EQ(selectAllLabel(), "Deselect all");
-  buttons[1]->SetState(false);
+  layerButtons[1]->SetState(false);
   EXPECT_EQ(selectAllLabel(), "Select all");
-  buttons[1]->SetState(true);
+  layerButtons[1]->SetState(true);
   menu.UpdateLayersState();
-  EXPECT_EQ(Layers->ChangeCount, 0);  // no layer has changed
+  EXPECT_EQ(Layers->ChangeCount, 0);  // the user has switched a layer off and on again
 
   menu.SelectAllButton->Click();
-  buttons[2]->SetState(true);
+  layerButtons[2]->SetState(true);
   EXPECT_EQ(Layers->ChangeCount, 0);
   menu.PanelHiddenHandler();
   EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
@@ -62,38 +62,39 @@ TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   EXPECT_EQ(Layers->ChangeCount, 1);
 }
 
-TEST_F(MenusTest, MainMenuOpensOptionsWithoutCompany) {
-  const auto options = std::make_shared<ApplicationOptionsManager>(
+TEST_F(MenusTest, MainMenuWithoutCompanyOpensOptions) {
+  const auto optionsManager = std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
   auto& menu = OpenScreen<MainMenuController>(&BuildMainMenu, "Menu");
-  menu.Show(options, nullptr, false);
+  menu.Show(optionsManager, nullptr, false);
   std::string raisedRequests;
   menu.OnOptionsMenuRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "options "; });
   menu.OnSurfaceOffsetRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "offset "; });
   const SceneObject& tiles = *menu.Content->FindChild("Requests");
   LayOutNow(menu.Object());
-  for (const char* tileName : {"Options", "SurfaceOffset"})  // SurfaceOffset is enabled only in the scene
+  // Taps two buttons. SurfaceOffset is disabled, because the menu was not opened over the scene.
+  for (const char* tileName : {"Options", "SurfaceOffset"})
     Rig.Tap(RectOf(*tiles.FindChild(tileName)).ScreenRectangle().Centre());
   EXPECT_EQ(raisedRequests, "options ");
   EXPECT_FALSE(menu.Content->FindChild("CompanyButton"));
 }
 
 TEST_F(MenusTest, ConvertsElevationModeToFlagsAndBack) {
-  MainMenuOptionsController options(std::make_shared<ApplicationOptionsManager>(
+  MainMenuOptionsController menuOptions(std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties()));
   const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},
                                                       {ElevationMode::FixedHeight, true, false},
                                                       {ElevationMode::None, false, false}};
-  for (const auto& [mode, isHeightFixed, isDriftAdjusted] : cases) {
-    options.UpdateElevationMode(mode);
-    EXPECT_EQ(options.Options.IsFixedHeightEnabled, isHeightFixed);
-    EXPECT_EQ(options.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjusted);
-    EXPECT_EQ(options.GetCurrentElevationMode(), mode);
+  for (const auto& [mode, isFixedHeightEnabled, isDriftAdjustmentEnabled] : cases) {
+    menuOptions.UpdateElevationMode(mode);
+    EXPECT_EQ(menuOptions.Options.IsFixedHeightEnabled, isFixedHeightEnabled);
+    EXPECT_EQ(menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjustmentEnabled);
+    EXPECT_EQ(menuOptions.GetCurrentElevationMode(), mode);
   }
-  options.Options.IsFixedHeightEnabled = options.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
-  EXPECT_EQ(options.GetCurrentElevationMode(), ElevationMode::FixedHeight);
+  menuOptions.Options.IsFixedHeightEnabled = menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
+  EXPECT_EQ(menuOptions.GetCurrentElevationMode(), ElevationMode::FixedHeight);
 }
 
 }  // namespace

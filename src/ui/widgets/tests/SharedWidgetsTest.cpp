@@ -27,12 +27,12 @@ class SharedWidgetsTest : public PlomTest {
 
 TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   auto& dialog = AddConfirmationDialog(*Root);
-  std::string runActions;
+  std::string calledActions;
   const auto showDialog = [&](const std::string& question, std::size_t buttonCount) {
     std::vector<DialogButtonDto> buttons;
     for (std::size_t i = 0; i < buttonCount; ++i)
       buttons.push_back({question + std::to_string(i), [&, question, i] {
-                           runActions += question + std::to_string(i) + " ";
+                           calledActions += question + std::to_string(i) + " ";
                            dialog.HideDialog();
                          }});
     dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(buttons));
@@ -47,16 +47,16 @@ TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   EXPECT_FALSE(dialog.Object().IsActive());
   showDialog("b", 2);
   Tap(*buttonAt(0));
-  EXPECT_EQ(runActions, "a1 b0 ");
+  EXPECT_EQ(calledActions, "a1 b0 ");
 
   dialog.AskToConfirm("d?", "d1", {});
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
-  dialog.AskToDiscard({});  // the answer must be red again, after the blue answer above
+  dialog.AskToDiscard({});  // the answer's button must be red again, not blue as after AskToConfirm()
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
 
   TakeLogTexts();
-  showDialog("c", 3);  // an error, as the row has only two buttons
+  showDialog("c", 3);  // logs an error, because the horizontal layout has only two buttons
   EXPECT_FALSE(dialog.Object().IsActive());
   EXPECT_THAT(TakeLogTexts(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
 }
@@ -68,23 +68,24 @@ TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
     }
   };
   SceneObject::Create("Placemarks")->Add<Placemarks>();
-  auto& symbol = AddRectangle(*Root, "Symbol").Add<SymbolController>();
-  BuildSymbol(symbol);
+  auto& symbolController = AddRectangle(*Root, "Symbol").Add<SymbolController>();
+  BuildSymbol(symbolController);
   const struct {
     const char* Key;
     ObjectType Type;
     Ref<ImageGraphic> VisibleImage;
     Colour Tint;
-  } cases[]{{"valve", ObjectType::Line, symbol.PlacemarkGisSymbol, WHITE},
-            {"unknown", ObjectType::Line, symbol.DefaultLineIcon, {1, 0, 0, 1}},
-            {"", ObjectType::Point, symbol.PointPlacemarkIcon, {1, 0, 0, 1}},
-            {"", ObjectType::Area, symbol.PlacemarkDefaultIcon, {1, 0, 0, 1}},
-            {"", ObjectType::Model3D, symbol.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
+  } cases[]{{"valve", ObjectType::Line, symbolController.PlacemarkGisSymbol, WHITE},
+            {"unknown", ObjectType::Line, symbolController.DefaultLineIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Point, symbolController.PointPlacemarkIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Area, symbolController.PlacemarkDefaultIcon, {1, 0, 0, 1}},
+            {"", ObjectType::Model3D, symbolController.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
   for (const auto& [key, type, visibleImage, tint] : cases) {
-    symbol.SetSymbol(key, "#FF0000", type);
+    symbolController.SetSymbol(key, "#FF0000", type);
     EXPECT_TRUE(visibleImage->Object().IsActive()) << key;
     EXPECT_EQ(visibleImage->Tint(), tint) << key;
-    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // exactly one image is visible
+    // No other image is visible.
+    EXPECT_EQ(symbolController.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;
   }
 }
 
@@ -98,14 +99,15 @@ TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
     return markPositions;
   };
   std::vector<float> reportedValues;
-  const auto token = slider.OnSliderValueChanged.Subscribe([&](float value) { reportedValues.push_back(value); });
+  const auto subscription =
+      slider.OnSliderValueChanged.Subscribe([&](float value) { reportedValues.push_back(value); });
   slider.Initialize(-350);
   EXPECT_EQ(findMarkPositions(), (std::vector<float>{-200, 0, 200, 400, 600}));
-  slider.Initialize(350);  // the slider is initialised again when its screen reappears
+  slider.Initialize(350);  // screens initialise their slider again each time they appear
   EXPECT_EQ(findMarkPositions(), (std::vector<float>{-600, -400, -200, 0, 200}));
   EXPECT_TRUE(reportedValues.empty());
 
-  // The user drags the slider by 250 pixels in one frame. Its value was 350.
+  // The user drags the slider by 250 pixels in one frame. Before the drag, the slider's value is 350.
   const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
   Rig.Press(centre);
   Rig.MoveTo(centre + Vector2(0, 250));

@@ -23,7 +23,7 @@ namespace {
 
 class WidgetKit : public PlomTest {
  protected:
-  const std::shared_ptr<TestScreen> Screen = Phone.Screen;
+  const std::shared_ptr<TestScreen> PhoneScreen = Phone.Screen;
   Ref<SceneObject> Root;
 
   void SetUp() override {
@@ -33,7 +33,7 @@ class WidgetKit : public PlomTest {
   }
   static Vector2 Centre(const Component& widget) { return RectOf(widget.Object()).ScreenRectangle().Centre(); }
   void TurnPhone(ScreenOrientation orientation) {
-    Screen->Turn(orientation);
+    PhoneScreen->Turn(orientation);
     Rig.RunFrames(4);
   }
 };
@@ -41,12 +41,12 @@ class WidgetKit : public PlomTest {
 TEST_F(WidgetKit, ShowsScreenVariantForOrientation) {
   auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
-  int changeCounts = 0;  // units: changes to landscape, tens: changes to portrait
-  const auto token =
+  int changeCounts = 0;  // a change to landscape adds 1, a change to portrait adds 10
+  const auto subscription =
       controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changeCounts += menu.Tag() == "l" ? 1 : 10; });
   EXPECT_FALSE(controller.CurrentMenu()->IsActive());
   TurnPhone(ScreenOrientation::LandscapeLeft);
-  EXPECT_EQ(changeCounts, 0);  // no event while hidden
+  EXPECT_EQ(changeCounts, 0);  // no event while the screen is hidden
   controller.ShowMenu();
   EXPECT_EQ(controller.CurrentMenu()->Tag(), "l");
   EXPECT_TRUE(controller.CurrentMenu()->IsActive());
@@ -94,7 +94,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
     Rig.Release({200, 400 + pixels});
   };
   flickVertically(-310);
-  EXPECT_FALSE(blocker->IsActive());  // the flick down is ignored, as the screen is closed already
+  EXPECT_FALSE(blocker->IsActive());  // the flick down has no effect, because the screen is closed already
   flickVertically(310);
   EXPECT_TRUE(blocker->IsActive());
   Rig.Wait(0.7);
@@ -108,7 +108,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
-  // Hides the screen once in each frame of its movement.
+  // Hides the moving screen after 0 to 17 frames.
   for (int framesUntilHidden = 0; framesUntilHidden < 18; ++framesUntilHidden) {
     const bool wasOpen = screen.AlreadySwiped();
     screen.Swipe();
@@ -122,7 +122,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
     EXPECT_FALSE(blocker->IsActive());
   }
   {
-    const auto token = screen.SwipeEnded.Subscribe(
+    const auto subscription = screen.SwipeEnded.Subscribe(
         [&](SwipeDirection direction) { direction == SwipeDirection::Up ? screen.ForcedStop() : void(); });
     flickVertically(310);
     Rig.Wait(0.7);
@@ -146,7 +146,7 @@ TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
   EXPECT_EQ(panelRect.Size().y, 400);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
   Rig.RunFrames(5);
-  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // ignored, as the panel is higher already
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // no effect, because the panel is higher already
   Rig.Wait(2);
   EXPECT_EQ(panelRect.Size().y, 800);
   animator.FadeInInstantly(OccupiedArea::None);
@@ -163,44 +163,43 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   screenMover.ScreenRect = &screen;
   screenMover.MainCanvasRect = &RectOf(*Root);
   screenMover.InteractionBlocker = SceneObject::Create("blocker");
-  auto& field =
-      RectOf(AddRectangle(screen.Object(), "field"))
-          .PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
+  // The field's lower edge is 50 pixels above the screen's lower edge.
+  auto& field = RectOf(AddRectangle(screen.Object(), "field")).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -700});
   struct Case {
     const char* Name;
     float KeyboardHeight;
-    float RisePerCheck;  // in pixels
+    float RisePerCheck;  // how far the keyboard rises between two checks, in pixels
     float LiftedPixels;
   };
   for (const auto& [name, keyboardHeight, risePerCheck, liftedPixels] :
        {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250}, Case{"short", 100, 100, 50},
         Case{"floating", 0, 0, 0}}) {
-    Screen->KeyboardPixels = keyboardHeight;
-    Screen->KeyboardPixelsPerStep = risePerCheck;
-    Screen->IsKeyboardOpen = true;
+    PhoneScreen->KeyboardPixels = keyboardHeight;
+    PhoneScreen->KeyboardPixelsPerStep = risePerCheck;
+    PhoneScreen->IsKeyboardOpen = true;
     screenMover.PlaceFieldAboveKeyboard(&field);
-    EXPECT_TRUE(Screen->IsOrientationLocked);
+    EXPECT_TRUE(PhoneScreen->IsOrientationLocked);
     EXPECT_TRUE(screenMover.InteractionBlocker->IsActive());
     Rig.Wait(keyboardHeight > 0 ? 0.7 : 2.7);
     EXPECT_FALSE(screenMover.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
     EXPECT_NEAR(screen.AnchoredPosition().y, liftedPixels, 0.5) << name;
     screenMover.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
-    EXPECT_FALSE(Screen->IsOrientationLocked);
-    Screen->IsKeyboardOpen = false;
-    EXPECT_EQ(Screen->KeyboardHeight(), 0);
+    EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
+    PhoneScreen->IsKeyboardOpen = false;
+    EXPECT_EQ(PhoneScreen->KeyboardHeight(), 0);
   }
-  Screen->KeyboardPixels = Screen->KeyboardPixelsPerStep = 300;
-  Screen->IsKeyboardOpen = true;
+  PhoneScreen->KeyboardPixels = PhoneScreen->KeyboardPixelsPerStep = 300;
+  PhoneScreen->IsKeyboardOpen = true;
   screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // the screen must still move back to its original position
+  PhoneScreen->Turn(ScreenOrientation::LandscapeLeft);  // the rotation must not prevent the screen from moving back
   screenMover.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   TurnPhone(ScreenOrientation::Portrait);
   screen.SetAnchoredPosition({0, 40});  // other code has moved the screen
   screenMover.PlaceFieldAboveKeyboard(&field);
-  screenMover.ReplaceFieldToDefaultPosition();  // before screenMover has moved the screen
+  screenMover.ReplaceFieldToDefaultPosition();  // called before screenMover has moved the screen up
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
   screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
@@ -208,11 +207,11 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   screenMover.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
   screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
-  EXPECT_FALSE(Screen->IsOrientationLocked);
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
 }
 
-// If the user taps outside the edited field, the field loses its focus at once. But the screen must not move before the
-// release: otherwise, the tap would miss its target.
+// When the user taps outside the edited field, the field loses its focus at once. But the screen must not move back
+// before the release: otherwise, the tap would miss its target.
 TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
   auto& screenMover = screen.Object().Add<AboveKeyboardField>();
@@ -229,29 +228,29 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   InputField* lowerField = addField(-700);
   auto& button = AddButton(screen.Object(), "button", "");
   RectOf(button.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -500});
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   lowerField->Focus();
   Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
   const auto tapWidget = [&](const Component& widget) {
-    const Vector2 position = Centre(widget);
-    Rig.Press(position);
+    const Vector2 tapPosition = Centre(widget);
+    Rig.Press(tapPosition);
     Rig.RunFrames(3);
-    Rig.Release(position);
+    Rig.Release(tapPosition);
   };
   tapWidget(*upperField);
   EXPECT_TRUE(upperField->IsFocused());
   Rig.Wait(0.7);
-  EXPECT_GT(Centre(*upperField).y, Screen->KeyboardHeight());
+  EXPECT_GT(Centre(*upperField).y, PhoneScreen->KeyboardHeight());
   tapWidget(button);
-  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(clickCount, 1);
   Rig.RunFrames(2);
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
-  EXPECT_FALSE(Screen->IsOrientationLocked);
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
 }
 
-TEST_F(WidgetKit, ClosingKeyboardMovesButtonOnlyAfterTap) {
+TEST_F(WidgetKit, TapClosingKeyboardStillHitsButton) {
   auto& screen = AddRectangle(*Root, "screen");
   auto& safeArea = Root->Add<CanvasSafeArea>();
   safeArea.SafeAreaRect = &RectOf(screen).FillParent();
@@ -259,19 +258,19 @@ TEST_F(WidgetKit, ClosingKeyboardMovesButtonOnlyAfterTap) {
   auto& field = AddInputField(screen, "field", "");
   auto& button = AddButton(screen, "button", "");
   RectOf(button.Object()).PlaceAtAnchor({0.5f, 0}, {200, 50});
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   field.Focus();
   Rig.RunFrames(2);
-  const Vector2 position = Centre(button);
-  EXPECT_GT(position.y, Screen->KeyboardPixels);
-  Rig.Press(position);
+  const Vector2 tapPosition = Centre(button);
+  EXPECT_GT(tapPosition.y, PhoneScreen->KeyboardPixels);
+  Rig.Press(tapPosition);
   Rig.RunFrames(3);
-  EXPECT_FALSE(Screen->IsKeyboardOpen);
-  Rig.Release(position);
-  EXPECT_EQ(clicks, 1);
+  EXPECT_FALSE(PhoneScreen->IsKeyboardOpen);
+  Rig.Release(tapPosition);
+  EXPECT_EQ(clickCount, 1);
   Rig.RunFrames();
-  EXPECT_LT(Centre(button).y, Screen->KeyboardPixels);
+  EXPECT_LT(Centre(button).y, PhoneScreen->KeyboardPixels);
 }
 
 TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
@@ -306,7 +305,7 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   EXPECT_TRUE(visibleArea.Contains(RectOf(*currentRow).ScreenRectangle().Centre()));
 }
 
-TEST_F(WidgetKit, DoesNotMoveBackUnliftedScreen) {
+TEST_F(WidgetKit, MovesBackOnlyLiftedScreens) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
   auto& screenMover = screen.Object().Add<AboveKeyboardField>();
   screenMover.ScreenRect = &screen;
@@ -314,7 +313,7 @@ TEST_F(WidgetKit, DoesNotMoveBackUnliftedScreen) {
   EXPECT_EQ(screen.AnchoredPosition(), Vector2(0));
 }
 
-TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
+TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
   auto& dialog = InstantiateWith(
                      [](SceneObject& object) {
                        RectOf(object).FillParent();
@@ -331,7 +330,7 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
                      "dialog", Root.Get())
                      ->Get<DialogWindowController>()[0];
   dialog.Object().SetActive(false);
-  const auto addRow = [&](DialogType type) -> OptionWithDialog& {
+  const auto addOptionRow = [&](DialogType type) -> OptionWithDialog& {
     auto& button = AddButton(*Root, "option", "");
     auto& text = *button.Object().GetInChildren<TextGraphic>();
     return InstantiateWith(
@@ -344,13 +343,13 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
                "row", Root.Get())
         ->Get<OptionWithDialog>()[0];
   };
-  auto& unitsRow = addRow(DialogType::MeasurementSystemSelection);
-  auto& languageRow = addRow(DialogType::LanguageSelection);
+  auto& unitsRow = addOptionRow(DialogType::MeasurementSystemSelection);
+  auto& languageRow = addOptionRow(DialogType::LanguageSelection);
   std::vector<int> chosenValues;
   unitsRow.OnValueChangeEvent.AddListener(&unitsRow, [&](int value) { chosenValues.push_back(value); });
   for (const int childIndex : {2, 4, 0}) {
     unitsRow.EnableDialog();
-    unitsRow.EnableDialog();                      // reopened: the old rows are removed
+    unitsRow.EnableDialog();                      // opens the dialog again, which must replace the old rows
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
     dialog.Content->Child(static_cast<std::size_t>(childIndex))->Get<Button>()->Click();
     Rig.RunFrames();
@@ -364,17 +363,19 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
   const auto tapFirstChoice = [&] {
-    Rig.Wait(0.4);  // longer than an accidental second tap takes
+    // Waits, because the application ignores a second tap at the same position for a short time.
+    Rig.Wait(0.4);
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
-    const auto token = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
+    const auto subscription = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
     unitsRow.EnableDialog();
-    tapFirstChoice();  // opens the dialog again, which replaces the row under the pointer
+    tapFirstChoice();  // the listener opens the dialog again, which replaces the tapped row
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
-  languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });  // as a new language does
+  // Destroys the screen when the user taps a choice, as happens after the user has selected a new language.
+  languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });
   tapFirstChoice();
   EXPECT_FALSE(Root);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
@@ -428,7 +429,7 @@ TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
   EXPECT_EQ(image.Tint().A, 0.9f);
 }
 
-// Tests the countdown of a button, and the disclaimer, which disappears after 5 seconds.
+// Tests two timers: the countdown of a button, and the disclaimer, which disappears after 5 seconds.
 TEST_F(WidgetKit, FillingTimerEndsOnce) {
   auto& circle = AddImage(*Root, "circle");
   auto& timer = circle.Object().Add<FillingTimerController>();
@@ -447,14 +448,15 @@ TEST_F(WidgetKit, FillingTimerEndsOnce) {
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
                          ->Get<DisclaimerController>()[0];
-  const Ref<SceneObject> overlay = &disclaimer.Object();
+  const Ref<SceneObject> disclaimerObject = &disclaimer.Object();
   Rig.Wait(4.9);
-  EXPECT_TRUE(overlay);
+  EXPECT_TRUE(disclaimerObject);
   Rig.Wait(0.4);
-  EXPECT_FALSE(overlay);
+  EXPECT_FALSE(disclaimerObject);
 }
 
-// The countdown of a button has just closed the screen when the user taps the button. The tap must have no effect.
+// The user wants to tap a button, but the button's countdown has just closed the screen. The tap must have no effect on
+// the next screen.
 TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
   const auto addButton = [&](const char* name) -> Button& {
     auto& button = AddButton(*Root, name, name);
@@ -468,34 +470,34 @@ TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
     closingButton.Object().SetActive(false);
     newButton.Object().SetActive(true);
   });
-  int clicks = 0;
-  const auto token = newButton.Clicked.Subscribe([&] { ++clicks; });
+  int clickCount = 0;
+  const auto subscription = newButton.Clicked.Subscribe([&] { ++clickCount; });
   EXPECT_EQ(countdown.CircleImage->FillAmount(), 0);
   Rig.Wait(countdown.DelayTime + countdown.AnimationTime / 2);
   EXPECT_NEAR(countdown.CircleImage->FillAmount(), 0.5f, 0.05f);
   ASSERT_TRUE(Rig.RunUntil([&] { return newButton.Object().IsActive(); }, 10));
-  const Vector2 position = Centre(newButton) + Vector2(20, 20);
+  const Vector2 tapPosition = Centre(newButton) + Vector2(20, 20);
   Rig.Wait(0.25);
-  Rig.Tap(position);
-  EXPECT_EQ(clicks, 0);
+  Rig.Tap(tapPosition);
+  EXPECT_EQ(clickCount, 0);
   Rig.Wait(0.5);
-  Rig.Tap(position);
-  EXPECT_EQ(clicks, 1);
+  Rig.Tap(tapPosition);
+  EXPECT_EQ(clickCount, 1);
 }
 
-// On tablets, the sheet has its maximum width. On phones, it fills the width between its anchors.
+// On tablets, the sheet has its maximum width. On phones, the sheet fills the width between its anchors.
 TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
   sheet.FillParent(8, 0, 8, 0);
   sheet.Object().Add<SheetWidthLimiter>();
   const struct {
     int ScreenWidth;
-    float AnchorWidth;  // the distance between its anchors, as a ratio of the screen
+    float RightAnchor;  // of the sheet, as a ratio of the screen's width
     float SheetLeft, SheetWidth;
   } cases[]{{1200, 1, 320, 560}, {400, 1, 8, 384}, {1200, 0.6f, 8, 560}, {800, 0.5f, 8, 384}, {400, 1, 8, 384}};
-  for (const auto& [screenWidth, anchorWidth, sheetLeft, sheetWidth] : cases) {
+  for (const auto& [screenWidth, rightAnchor, sheetLeft, sheetWidth] : cases) {
     SetScreenSize(screenWidth, 800);
-    sheet.SetAnchors({0, 0}, {anchorWidth, 1});
+    sheet.SetAnchors({0, 0}, {rightAnchor, 1});
     Rig.RunFrames(2);
     EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, sheetLeft, 0.1) << screenWidth;
     EXPECT_NEAR(sheet.Size().x, sheetWidth, 0.1) << screenWidth;
@@ -514,8 +516,8 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   Rig.RunFrames();
   controller.InitData(1);
   Rig.Press({50, 100});
-  Rig.MoveTo({50, 1000});  // beyond the end of the slider
-  Rig.MoveTo({50, 900});   // moves back at once
+  Rig.MoveTo({50, 1000});  // far beyond the slider's maximum
+  Rig.MoveTo({50, 900});   // the value must decrease at once
   Rig.Release({50, 900});
   ASSERT_GE(reportedValues.size(), 2u);
   EXPECT_NEAR(reportedValues.back(), 0.8, 1e-4);
@@ -523,7 +525,8 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   EXPECT_EQ(reportedValues.back(), 1);
 }
 
-// Taps, flicks, rotations and keyboards in random order. Afterwards, the screen must still react to taps.
+// Taps, flicks, rotations, and keyboards of different heights in random order. Afterwards, the screen must still react
+// to taps.
 TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   auto& swipeScreen = AddSwipeScreen(*Root);
   auto& blocker = AddImage(*Root, "blocker", TRANSPARENT);
@@ -559,11 +562,11 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
         break;
       }
       case 3:
-        if (!Screen->IsOrientationLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
+        if (!PhoneScreen->IsOrientationLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
-      case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
+      case 4: PhoneScreen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
       case 5: swipeScreen.ForcedStop(); break;
-      case 6:  // hides and shows the screen, as a rotation does
+      case 6:  // hides the screen and shows it again, as a rotation does
         swipeScreen.Object().SetActive(false);
         Rig.RunFrames(randomBelow(3));
         swipeScreen.Object().SetActive(true);
@@ -576,12 +579,12 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   for (InputField* field : fields) field->Unfocus();
   Rig.Wait(3.4);
   EXPECT_FALSE(blocker.Object().IsActive());
-  EXPECT_FALSE(Screen->IsOrientationLocked);
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
   auto& button = AddButton(*Root, "after all", "");
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   Rig.Tap(Centre(button));
-  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(clickCount, 1);
 }
 
 }  // namespace
