@@ -6,14 +6,14 @@ namespace plom {
 
 void LinearScale::OnFirstFrame() {
   _startingScale = Object().LocalScale();
-  _inverseFixedDistance = 1 / FixedCameraDistance;
+  _scalePerMetre = 1 / FixedCameraDistance;
   _camera = Camera::Main();
 }
 
 void LinearScale::OnEveryFrame() {
   if (!_camera) return;
   Object().SetLocalScale(_startingScale *
-                         (glm::distance(_camera->Object().Position(), Object().Position()) * _inverseFixedDistance));
+                         (glm::distance(_camera->Object().Position(), Object().Position()) * _scalePerMetre));
 }
 
 void OcclusionRadius::OnFirstFrame() { _camera = Camera::Main(); }

@@ -16,7 +16,7 @@ class LinearScale : public Component {
 
  private:
   Vector3 _startingScale{1};
-  float _inverseFixedDistance = 0;
+  float _scalePerMetre = 0;  // scale factor per metre of distance from the camera
   Ref<Camera> _camera;
 };
 

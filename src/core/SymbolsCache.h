@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// If an image could not be decoded, its key has a null texture, so that it is not decoded again.
+// Images that cannot be decoded are stored as null, so that AddSymbols() does not decode them again.
 class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
  public:
   using unordered_map::at;  // throws std::out_of_range for a missing key
@@ -22,7 +22,7 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   using unordered_map::insert_or_assign;
   using unordered_map::size;
 
-  // Decodes and adds the images of a search response: base64 texts (PNG or JPG) by key. Skips keys in the cache.
+  // Decodes and adds the images of a search response: base64 texts (PNG or JPG) by key. Ignores cached keys.
   void AddSymbols(const JsonMap<std::string>& symbols);
   bool ContainsKey(const std::string& key) const { return contains(key); }
 
@@ -33,8 +33,8 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
 // Loads an image file. Returns null if the file does not exist. If it cannot be read, logs the error and returns null.
 TexturePtr LoadPNG(const std::filesystem::path& path);
 
-// Accepts "#RGB", "#RRGGBB", "#RRGGBBAA" and the sixteen colour names of HTML, in upper or lower case. Returns
-// transparent black for other texts.
+// Accepts "#RGB", "#RGBA", "#RRGGBB" and "#RRGGBBAA", also without "#", and the sixteen colour names of HTML. Upper and
+// lower case make no difference. Returns transparent black for other texts.
 Colour HexToColor(std::string_view text);
 
 }  // namespace plom

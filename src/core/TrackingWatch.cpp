@@ -30,10 +30,10 @@ double TrackingWatch::SecondsSinceTrackingLoss() const {
 }
 
 void TrackingWatch::OnEveryFrame() {
-  constexpr double MAX_CAMERA_SPEED = 3;     // metres per second; while tracking is lost, faster movements are jumps
-  constexpr double MIN_JUMP_DISTANCE = 0.5;  // metres; shorter movements are no jumps
+  constexpr double MAX_CAMERA_SPEED = 3;       // metres per second; while tracking is lost, faster movements are jumps
+  constexpr double MIN_JUMP_WHILE_LOST = 0.5;  // metres; shorter movements are no jumps
   const double now = CurrentClock().FrameStartedAt(), frameSeconds = now - std::exchange(_lastFrameAt, now);
-  // The movement may have taken the longer of the last two frames, because the camera image may be one frame late.
+  // Assumes the duration of the longer of the last two frames, because the camera image may be one frame late.
   const double movementSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
   const bool wasTrackingWorking =
       std::exchange(_isTrackingWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
@@ -50,15 +50,15 @@ void TrackingWatch::OnEveryFrame() {
     CameraJumped.Invoke(movement);
   }
   if (!_trackingLoss) return;
-  if (!wasTrackingWorking && glm::length(movement) > std::max(MIN_JUMP_DISTANCE, MAX_CAMERA_SPEED * movementSeconds))
-    _trackingLoss->HasJumped = true;
+  if (!wasTrackingWorking && glm::length(movement) > std::max(MIN_JUMP_WHILE_LOST, MAX_CAMERA_SPEED * movementSeconds))
+    _trackingLoss->HasCameraJumped = true;
   if (_isTrackingWorking) return OnTrackingRecovered(movement, isJump);
   _trackingLoss->MaxDistanceWhileLost =
       std::max(_trackingLoss->MaxDistanceWhileLost, glm::distance(cameraPosition, _trackingLoss->LastTrackedPosition));
 }
 
-// True if the camera's last movement clearly differs from its recent velocity. So fast movement, such as in a vehicle,
-// is no jump, even if the display shows each camera image for two frames.
+// A jump is a movement of the camera that clearly differs from its recent velocity. Steady fast movement, such as in a
+// vehicle, is no jump, even if the display shows each camera image for two frames.
 bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
   constexpr float MIN_JUMP_DISTANCE = 0.15f;         // metres; shorter movements are no jumps
   constexpr float MAX_SPEED_CHANGE = 2;              // metres per second; smaller changes are no jumps
@@ -71,18 +71,20 @@ bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
   return unexpectedDistance > std::max(MIN_JUMP_DISTANCE, maxUnexpectedDistance);
 }
 
-// Called when tracking works again. Undoes the shift by the receiver's fixes if tracking has found its old position:
-// either the camera has jumped, or undoing the shift brings the camera nearer to its position in the previous frame.
+// Called when tracking works again. Unless tracking has a new origin, there are two cases:
+// - The camera has jumped, or its last movement is shorter without the shift by the receiver's fixes. So tracking has
+//   found its old position. Undoes the shift.
+// - Otherwise, the camera's position may be wrong after a shift or a long movement. Then invokes RelocalisationFailed.
 void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
   constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
       MAX_RELIABLE_DISTANCE = 2;                // metres; the phone's estimate of a longer movement may be wrong
-  const TrackingLoss loss = *std::exchange(_trackingLoss, {});
-  const bool isNearerWithoutShift = glm::length(lastMovement - loss.OriginShift) < glm::length(lastMovement);
-  if (loss.HasOriginChanged) return;
-  if (loss.HasJumped || isNearerWithoutShift)
-    _camera->Parent()->Translate(-loss.OriginShift);
-  else if (glm::length(loss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
-           (loss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
+  const TrackingLoss endedLoss = *std::exchange(_trackingLoss, {});
+  const bool movesLessWithoutShift = glm::length(lastMovement - endedLoss.OriginShift) < glm::length(lastMovement);
+  if (endedLoss.HasOriginChanged) return;
+  if (endedLoss.HasCameraJumped || movesLessWithoutShift)
+    _camera->Parent()->Translate(-endedLoss.OriginShift);
+  else if (glm::length(endedLoss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
+           (endedLoss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
     RelocalisationFailed.Invoke();
 }
 

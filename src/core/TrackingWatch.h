@@ -20,10 +20,11 @@ class TrackingWatch : public Component {
   bool IsTrackingPending() const;
   // True if tracking has worked before, but does not work now.
   bool IsTrackingLost() const { return _trackingLoss.has_value(); }
-  double SecondsSinceTrackingLoss() const;
+  double SecondsSinceTrackingLoss() const;  // 0 if tracking is not lost
   // When tracking last started to work, or last changed its origin, in monotonic seconds.
   double TrackedSince() const { return _trackedSince; }
-  // The later of TrackedSince() and the time of the camera's last jump. Older fixes do not correct the scene.
+  // The later of TrackedSince() and the time of the camera's last jump. Fixes that were measured before this time do
+  // not correct the scene.
   double StableTrackingSince() const { return std::max(_trackedSince, _lastJumpAt); }
 
   // Returns the main camera's world position, minus the sum of all jumps. The distance between two such positions shows
@@ -32,11 +33,11 @@ class TrackingWatch : public Component {
 
   void ShiftCamera(const Vector3& shift);  // moves the camera. Call it only while tracking is lost
 
-  // True while the application waits for a receiver to measure the user's position after a jump or a failed
-  // relocalisation. Until then, at most 3 s, the scene may be in the wrong place.
+  // True while the user has to wait for a fix of the receiver, because the scene may be in the wrong place after a jump
+  // or a failed relocalisation. False again after at most 3 s, even without a fix.
   bool IsWaitingForFix = false;
 
-  // Tracking continues, but its frame of reference has a new origin. So earlier positions are no longer valid.
+  // Tracking has a new frame of reference, for example after a phone call. Earlier positions are no longer valid.
   Event<> OriginChanged;
   // Tracking works again, but has not found its old position. Until the next fix, the camera's position may be wrong:
   // it is based on the receiver's last fix, or on the phone's own estimate.
@@ -55,11 +56,11 @@ class TrackingWatch : public Component {
     Vector3 LastTrackedPosition;     // of the camera, relative to the session's origin
     float MaxDistanceWhileLost = 0;  // metres from LastTrackedPosition, as estimated by the phone
     Vector3 OriginShift{0};          // sum of the shifts by ShiftCamera() since LostAt
-    bool HasJumped = false;          // a jump of the camera shows that tracking has found its old position
+    bool HasCameraJumped = false;    // after LostAt; shows that tracking has found its old position
     bool HasOriginChanged = false;
   };
 
-  // Also updates _recentVelocity.
+  // True if this movement of the camera is a jump. Also updates _recentVelocity.
   bool DetectJump(const Vector3& movement, float seconds);
   void OnTrackingRecovered(const Vector3& lastMovement, bool isJump);
 

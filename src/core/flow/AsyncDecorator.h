@@ -14,7 +14,8 @@
 
 namespace plom {
 
-// Thrown if the operation has failed or timed out. If the operation reported an exception, it is nested in this one.
+// Thrown if the operation has failed or timed out. Contains the exception that the operation reported, if any, as a
+// nested exception.
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)
@@ -42,15 +43,15 @@ class AsyncDecorator {
   struct Outcome {
     std::mutex Mutex;
     std::optional<T> Result;
-    std::optional<ErrorReason> Reason;
+    std::optional<ErrorReason> FailureReason;
 
-    void Succeed(T result) {
+    void StoreResult(T result) {
       const std::lock_guard lock(Mutex);
       Result = std::move(result);
     }
-    void Fail(ErrorReason reason) {
+    void StoreFailure(ErrorReason reason) {
       const std::lock_guard lock(Mutex);
-      Reason = std::move(reason);
+      FailureReason = std::move(reason);
     }
   };
 
@@ -68,13 +69,13 @@ class AsyncDecorator {
     log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
     const auto outcome = std::make_shared<Outcome>();  // shared, because the callbacks may be called after the timeout
-    action([outcome](T result) { outcome->Succeed(std::move(result)); },
-           [outcome](ErrorReason reason) { outcome->Fail(std::move(reason)); });
+    action([outcome](T result) { outcome->StoreResult(std::move(result)); },
+           [outcome](ErrorReason reason) { outcome->StoreFailure(std::move(reason)); });
     while (true) {
       std::optional<T> result;
       {
         const std::lock_guard lock(outcome->Mutex);
-        if (outcome->Reason) ThrowFailure(*outcome->Reason);
+        if (outcome->FailureReason) ThrowFailure(*outcome->FailureReason);
         result = outcome->Result;
       }
       if (result) {
@@ -83,7 +84,7 @@ class AsyncDecorator {
         log->LogTrace("Run end.");
         co_return;
       }
-      if (CurrentClock().MonotonicSeconds() > deadline) outcome->Fail(ErrorReason("Async action timeout."));
+      if (CurrentClock().MonotonicSeconds() > deadline) outcome->StoreFailure(ErrorReason("Async action timeout."));
       co_yield NextFrame{};
     }
   }

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr double NETWORK_CHECK_SECONDS = 1;  // between two checks if the network is reachable
+constexpr double NETWORK_CHECK_SECONDS = 1;  // between two checks of the network
 
 bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 

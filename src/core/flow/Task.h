@@ -1,6 +1,6 @@
 // Wraps a routine, so that other routines can wait for its end and read its result.
 //
-//   auto task = AsTask(LoadCompany(slug));        // a RoutineOf<CompanyPtr>
+//   auto task = AsTask(LoadCompany(slug));        // LoadCompany() returns a RoutineOf<CompanyPtr>
 //   co_yield task.Run();
 //   CompanyPtr company = task.Result();           // rethrows what the routine threw
 //
@@ -33,8 +33,8 @@ class Task<void> {
   bool IsCompleted() const;
   std::exception_ptr Exception() const;
 
-  // Runs the wrapped routine. Yield it to wait for the task, or start it on a component. It never throws: the task
-  // stores the exception.
+  // Returns a routine that runs the task. Yield this routine to wait for the task's end, or start it on a component. It
+  // never throws: the task stores the exception of the wrapped routine.
   Routine Run() const;
   // Does not wait, in spite of its name. Rethrows the routine's exception if the routine has failed. Throws
   // std::logic_error if the routine has not ended.

@@ -101,9 +101,9 @@ class TransitionTableFsm {
   void AddTransition(StateType from, EventType event, std::optional<StateType> to = {}, Action action = {}) {
     _transitions.push_back({from, event, to, std::move(action)});
   }
-  // If nothing handles this event, ignores the event instead of logging an error.
+  // In states where nothing handles this event, the state machine ignores the event instead of logging an error.
   void AddSilentEvent(EventType event) { _silentEvents.push_back(event); }
-  // Adds an action that the event runs in all states without a transition for it.
+  // Adds an action for all states that have no transition for the event.
   void AddGlobalAction(EventType event, Action action) { _globalActions.push_back({{}, event, {}, std::move(action)}); }
 
   // Adds the event to the end of the queue. Any thread may call it. With logAsTrace, the steps of the
@@ -147,7 +147,7 @@ class TransitionTableFsm {
     constexpr float MIN_DELAY_SECONDS = 0.001f;  // with a shorter delay, the queue is checked in each frame
     fsm->_isHandlingEvent = false;               // may be true if the previous routine was stopped
     co_yield NextFrame{};
-    co_yield fsm->RunStateAction(fsm, &fsm->FindDescriptor(fsm->_currentState), &Descriptor::RunEnter);
+    co_yield fsm->RunStateAction(fsm, &fsm->FindStateDescriptor(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
       const auto event = fsm->TakeEvent();
       if (!event) {
@@ -178,28 +178,28 @@ class TransitionTableFsm {
 
     if (transition->To) {
       const StateType targetState = *transition->To;
-      const Descriptor& oldState = fsm->FindDescriptor(fsm->_currentState);
-      const Descriptor& nextState = fsm->FindDescriptor(targetState);
+      const Descriptor& oldState = fsm->FindStateDescriptor(fsm->_currentState);
+      const Descriptor& nextState = fsm->FindStateDescriptor(targetState);
       const auto& oldParent = oldState.ParentState();
       const auto& nextParent = nextState.ParentState();
-      const bool fromParentToChild = nextParent == fsm->_currentState;
-      const bool fromChildToParent = oldParent == targetState;
+      const bool isEnteringChildState = nextParent == fsm->_currentState;
+      const bool isReturningToParentState = oldParent == targetState;
 
-      if (!fromParentToChild) {
+      if (!isEnteringChildState) {
         logStep(fsm, logAsTrace, Format("FSM. Exit from state {0}.", oldState.State));
         co_yield RunStateAction(fsm, &oldState, &Descriptor::RunExit);
       }
-      if (oldParent && !fromChildToParent) {
+      if (oldParent && !isReturningToParentState) {
         logStep(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParent));
-        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*oldParent), &Descriptor::RunExit);
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*oldParent), &Descriptor::RunExit);
       }
-      if (nextParent && !fromParentToChild) {
+      if (nextParent && !isEnteringChildState) {
         logStep(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParent));
-        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*nextParent), &Descriptor::RunEnter);
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*nextParent), &Descriptor::RunEnter);
       }
       logStep(fsm, logAsTrace, Format("FSM. Transit to state {0}.", targetState));
       fsm->_currentState = targetState;
-      if (!fromChildToParent) {
+      if (!isReturningToParentState) {
         logStep(fsm, logAsTrace, Format("FSM. Enter to state {0}.", targetState));
         co_yield RunStateAction(fsm, &nextState, &Descriptor::RunEnter);
       }
@@ -233,37 +233,37 @@ class TransitionTableFsm {
   std::optional<QueuedEvent> TakeEvent() {
     std::unique_lock lock(_queueMutex);
     if (_queue.empty()) return {};
-    const auto eventCount = _queue.size();
+    const auto queuedEventCount = _queue.size();
     const QueuedEvent event = _queue.front();
     _queue.pop_front();
     lock.unlock();  // listeners of the log may call TriggerEvent(), which locks the mutex
-    _log->LogTraceFormat("Handle event, queue contains {0} events", eventCount);
+    _log->LogTraceFormat("Handle event, queue contains {0} events", queuedEventCount);
     return event;
   }
 
   // Returns the current state's transition for the event, else the event's global action. Returns a copy, because the
   // action may add transitions.
   std::optional<Transition> FindTransition(EventType event) const {
-    const auto isMatch = [&](const Transition& transition) {
+    const auto isTransitionForEvent = [&](const Transition& transition) {
       return transition.From == _currentState && transition.Event == event;
     };
-    if (auto transition = FindSingleTransition(_transitions, isMatch, event)) return transition;
+    if (auto transition = FindSingleTransition(_transitions, isTransitionForEvent, event)) return transition;
     return FindSingleTransition(
         _globalActions, [&](const Transition& transition) { return transition.Event == event; }, event);
   }
 
   template <class Predicate>
-  std::optional<Transition> FindSingleTransition(const std::vector<Transition>& transitions, Predicate isMatch,
-                                                 EventType event) const {
-    const auto firstMatch = std::find_if(transitions.begin(), transitions.end(), isMatch);
+  std::optional<Transition> FindSingleTransition(const std::vector<Transition>& transitions,
+                                                 Predicate isTransitionForEvent, EventType event) const {
+    const auto firstMatch = std::find_if(transitions.begin(), transitions.end(), isTransitionForEvent);
     if (firstMatch == transitions.end()) return {};
-    if (std::find_if(firstMatch + 1, transitions.end(), isMatch) != transitions.end())
+    if (std::find_if(firstMatch + 1, transitions.end(), isTransitionForEvent) != transitions.end())
       throw std::logic_error(
           Format("FSM. State {0} has more than one transition for event {1}.", _currentState, event));
     return *firstMatch;
   }
 
-  const Descriptor& FindDescriptor(StateType state) const {
+  const Descriptor& FindStateDescriptor(StateType state) const {
     for (const auto& descriptor : _stateDescriptors)
       if (descriptor->State == state) return *descriptor;
     throw std::logic_error(Format("FSM. State {0} was never created.", state));

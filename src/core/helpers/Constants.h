@@ -10,13 +10,14 @@ namespace plom::Constants {
 inline constexpr std::string_view PRODUCT_NAME = "Plom";
 inline constexpr std::string_view API_VERSION = "14.3";
 
-inline constexpr int DEFAULT_SCENE_RADIUS = 100;    // metres round the user in which placemarks are shown
-inline constexpr int SCENE_LANDSCAPE_RADIUS = 120;  // metres round the user in which the terrain is shown
+inline constexpr int DEFAULT_SCENE_RADIUS = 100;    // metres; unused: the scene has limits of its own
+inline constexpr int SCENE_LANDSCAPE_RADIUS = 120;  // metres; unused: the terrain has limits of its own
 
 inline constexpr std::string_view ROOT = "DynamicObjects";
 inline constexpr std::string_view SURFACE_CONTAINER = "SurfaceContainer";
 inline constexpr std::string_view WORLD_DIRECTIONS = "StaticObjects/WorldDirections";
-inline constexpr std::string_view OCCLUSION_TAG = "Occlusion";  // the cursor ignores objects with this tag
+// Tag of objects that are never under the cursor. They also hide the objects behind them from the cursor.
+inline constexpr std::string_view OCCLUSION_TAG = "Occlusion";
 
 inline constexpr int TOOLTIP_DELAY = 1;                             // seconds
 inline constexpr float TUBE_TOOLTIP_DELAY = 0.5f;                   // seconds
@@ -32,10 +33,10 @@ inline constexpr float CENTIMETERS_IN_METERS = 100.0f;
 
 inline constexpr std::string_view INTERNET_CONNECTION_LOST_MESSAGE = "Internet connection unavailable";
 inline constexpr int NO_INTERNET_CONNECTION_DELAY = 1;       // seconds between checks of the network
-inline constexpr int WAITING_INTERNET_CONNECTION_DELAY = 1;  // seconds between checks if the network is back
+inline constexpr int WAITING_INTERNET_CONNECTION_DELAY = 1;  // seconds between checks while there is no network
 
 inline constexpr std::string_view HTTP_PREFIX = "http";  // texts that start with this prefix are shown as links
-inline constexpr short UNIX_TIME_MIN_LENGTH = 11;        // digits of a text that is read as a Unix time
+inline constexpr short UNIX_TIME_MIN_LENGTH = 11;        // characters; shorter numbers are not read as Unix times
 inline constexpr short UNIX_TIME_MAX_LENGTH = 13;
 inline constexpr int GOOGLE_STREET_VIEW_MAX_TEXTURE_SIZE = 640;  // pixels
 
@@ -45,7 +46,7 @@ inline constexpr std::string_view INTERNAL_DEVICE_NAME = "Internal device";
 inline constexpr std::string_view INTERNAL_DEVICE_ID = "Internal device ID";
 inline constexpr float DATA_SEND_INTERVAL_SECONDS = 0.1f;
 inline constexpr float VERTICAL_DRIFT_TOLERANCE_METERS = 0.05f;
-inline constexpr Vector3 OUT_OF_BOUNDS_POINT{999, 999, 999};  // stands for a missing point
+inline constexpr Vector3 OUT_OF_BOUNDS_POINT{999, 999, 999};  // returned for points outside a surface
 
 inline constexpr std::string_view OPTIONS_FILE_NAME = "options.json";
 

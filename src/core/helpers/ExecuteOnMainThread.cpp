@@ -16,7 +16,7 @@ bool ExecuteOnMainThread::ActionQueue::TryDequeue(std::function<void()>& action)
 }
 
 void ExecuteOnMainThread::OnEveryFrame() {
-  const Ref<ExecuteOnMainThread> self(this);  // an action may destroy the object, which ends the loop
+  const Ref<ExecuteOnMainThread> self(this);  // null after an action has destroyed this object
   std::function<void()> action;
   while (self && RunOnMainThread->TryDequeue(action)) action();
 }

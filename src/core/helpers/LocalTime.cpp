@@ -6,9 +6,9 @@ namespace plom {
 
 UtcTime ToLocalTime(UtcTime time) {
   const std::time_t unixSeconds = std::chrono::system_clock::to_time_t(time);
-  std::tm localFields{};
-  localtime_r(&unixSeconds, &localFields);
-  return time + std::chrono::seconds(localFields.tm_gmtoff);
+  std::tm localTimeFields{};
+  localtime_r(&unixSeconds, &localTimeFields);
+  return time + std::chrono::seconds(localTimeFields.tm_gmtoff);
 }
 
 }  // namespace plom

@@ -17,6 +17,7 @@ inline constexpr float CENTIMETRES_PER_INCH = 2.54f;
 double MeterToFeetConverter(double meters);
 double FeetToInchesUnitsConverter(double feet);             // inches of the incomplete foot: about 6 for 5.5 feet
 std::string MeasurmentUnitsToStringConverter(double unit);  // without decimals
+// Writes the number in the user's language. With truncate, first rounds it to this number of decimals.
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits);
 inline float MetersToCentimeters(float meters) { return meters * 100; }
 inline float CentimetersToMeters(float centimeters) { return centimeters / 100; }

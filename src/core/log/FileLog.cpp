@@ -19,7 +19,7 @@ FileLog::FileLog(std::filesystem::path outputPath, LogContext context)
 
 FileLog::~FileLog() {
   try {
-    WritePending();
+    WritePendingLines();
   } catch (const std::exception&) {
     // The failure cannot be logged, because the log itself has failed.
   }
@@ -29,10 +29,10 @@ void FileLog::Log(std::string_view message, LogLevel level) {
   const std::lock_guard lock(_mutex);
   _pendingLines.push_back(LogMessage(message, level, _context).ToFileLine() + "\n");
   if (_pendingLines.size() > MAX_PENDING_LINES) _pendingLines.pop_front();
-  if (CurrentClock().MonotonicSeconds() >= _retryAt) WritePending();
+  if (CurrentClock().MonotonicSeconds() >= _retryAt) WritePendingLines();
 }
 
-void FileLog::WritePending() {
+void FileLog::WritePendingLines() {
   if (_pendingLines.empty()) return;
   _retryAt = CurrentClock().MonotonicSeconds() + RETRY_DELAY_SECONDS;
   std::string lines;

@@ -14,18 +14,18 @@ class FileLog : public IExternalLog {
   FileLog(std::filesystem::path outputPath, LogContext context);
   ~FileLog() override;  // tries to write the pending lines
 
-  // Writes the entry to the file. If that fails, throws an exception and keeps the newest 1000 lines in memory. For one
-  // second, further calls only add their lines. The next call tries to write all lines again.
+  // Writes the entry to the file. If that fails, throws an exception and keeps the entry in memory. For one second,
+  // further calls only keep their entries, too. The next call tries to write the newest 1000 entries.
   void Log(std::string_view message, LogLevel level) override;
 
  private:
-  void WritePending();
+  void WritePendingLines();
 
   const std::filesystem::path _folder;
   const LogContext _context;
   std::mutex _mutex;
   std::deque<std::string> _pendingLines;
-  double _retryAt = 0;  // monotonic seconds
+  double _retryAt = 0;  // monotonic seconds; 0 after a success
 };
 
 }  // namespace plom

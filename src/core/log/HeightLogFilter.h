@@ -1,4 +1,4 @@
-// Logs a repeatedly measured height only if it has changed.
+// Limits the log of a repeatedly measured height to its changes.
 #pragma once
 
 #include <cmath>

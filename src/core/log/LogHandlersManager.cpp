@@ -39,8 +39,8 @@ LogLevel LevelOf(LogKind kind) {
 
 void ForwardEntry(const LogEntry& entry, IExternalLog& log) {
   const LogLevel level = LevelOf(entry.Kind);
-  const bool hasStack = level == LogLevel::Error && !entry.Stack.empty();
-  log.Log(hasStack ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
+  const bool hasStackTrace = level == LogLevel::Error && !entry.Stack.empty();
+  log.Log(hasStackTrace ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
 }
 
 }  // namespace

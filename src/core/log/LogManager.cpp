@@ -26,8 +26,8 @@ void LogManager::SetFactory(std::shared_ptr<ILogFactory> factory) {
 
 ILogFactory& LogManager::Factory() {
   static StubLogFactory stubFactory;
-  const auto& installed = InstalledFactory();
-  return installed ? *installed : stubFactory;
+  const auto& installedFactory = InstalledFactory();
+  return installedFactory ? *installedFactory : stubFactory;
 }
 
 std::string LogManager::SimpleTypeName(const std::type_info& type) {
@@ -38,15 +38,15 @@ std::string LogManager::SimpleTypeName(const std::type_info& type) {
   std::string_view fullName = demanglingStatus == 0 ? demangled.get() : type.name();
   if (fullName.starts_with(POINTER_PREFIX))
     fullName = Trim(fullName.substr(POINTER_PREFIX.size(), fullName.size() - POINTER_PREFIX.size() - 1));
-  std::string name;
+  std::string nameWithScope;
   int templateDepth = 0;  // number of open angle brackets
   for (const char c : fullName) {
     if (c == '<') ++templateDepth;
-    if (templateDepth == 0) name += c;
+    if (templateDepth == 0) nameWithScope += c;
     if (c == '>') --templateDepth;
   }
-  const auto scopeOperatorIndex = name.rfind("::");
-  return scopeOperatorIndex == std::string::npos ? name : name.substr(scopeOperatorIndex + 2);
+  const auto scopeOperatorIndex = nameWithScope.rfind("::");
+  return scopeOperatorIndex == std::string::npos ? nameWithScope : nameWithScope.substr(scopeOperatorIndex + 2);
 }
 
 CustomLog::CustomLog(std::string name) {

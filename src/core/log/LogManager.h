@@ -10,7 +10,7 @@ namespace plom {
 
 class LogManager {
  public:
-  // Call it only once, before the first GetLogger(): loggers that were created before never write anything.
+  // Call SetFactory() only once, before the first GetLogger(): loggers that were created earlier never write anything.
   static void SetFactory(std::shared_ptr<ILogFactory> factory);
   static ILogFactory& Factory();
 
@@ -39,7 +39,7 @@ class CustomLog : public ILog {
   bool IsTraceEnabled() const override;  // returns the session's property "IsTraceLogEnabled"
 
  private:
-  std::string _prefix;
+  std::string _prefix;  // "NAME: "
 };
 
 class CustomLogFactory : public ILogFactory {

@@ -14,18 +14,19 @@ namespace {
 
 constexpr std::size_t BATCH_SIZE = 10;
 constexpr std::size_t LOW_PRIORITY_QUEUE_SIZE = 1000;
-constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;  // between checks of an empty queue
-constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;   // between checks of an empty queue
+constexpr double HIGH_PRIORITY_CHECK_SECONDS = 1;  // between checks of an empty queue
+constexpr double LOW_PRIORITY_CHECK_SECONDS = 3;   // between checks of an empty queue
 
 struct QueuedMessage {
-  std::string Address;
+  std::string Url;
   LogMessage Message;
 };
 
 // A queue of messages, and the thread that sends them.
 class Sender {
  public:
-  Sender(std::size_t maxQueueSize, double idleSeconds) : _maxQueueSize(maxQueueSize), _idleSeconds(idleSeconds) {}
+  Sender(std::size_t maxQueueSize, double checkIntervalSeconds)
+      : _maxQueueSize(maxQueueSize), _checkIntervalSeconds(checkIntervalSeconds) {}
 
   void Start() {
     const std::lock_guard lock(_mutex);
@@ -36,9 +37,9 @@ class Sender {
         std::jthread([this](std::stop_token stopToken) { SendUntilStopped(stopToken, _cancelSource.get_token()); });
   }
 
-  void Push(QueuedMessage queued) {
+  void Push(QueuedMessage queuedMessage) {
     const std::lock_guard lock(_mutex);
-    if (_queue.size() < _maxQueueSize) _queue.push_back(std::move(queued));
+    if (_queue.size() < _maxQueueSize) _queue.push_back(std::move(queuedMessage));
   }
 
   void Stop(std::chrono::steady_clock::time_point deadline) {
@@ -53,7 +54,8 @@ class Sender {
   }
 
  private:
-  // Sends messages until Stop() is called, and then the rest of the queue. The cancelToken ends this early.
+  // Sends messages until Stop() is called, and then the rest of the queue. A stop request of the cancelToken
+  // ends the thread at once, without sending the rest.
   void SendUntilStopped(const std::stop_token& stopToken, const std::stop_token& cancelToken) {
     while (!cancelToken.stop_requested()) {
       const auto batch = TakeBatch();
@@ -62,7 +64,7 @@ class Sender {
       else if (stopToken.stop_requested())
         break;
       else
-        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stopToken);
+        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _checkIntervalSeconds, stopToken);
     }
     const std::lock_guard lock(_mutex);
     _hasThreadEnded = true;
@@ -77,14 +79,14 @@ class Sender {
     return batch;
   }
 
-  // Sends the messages one after another. If a request fails, drops the remaining messages. Does not log the failure,
-  // because the log entry would be sent, too.
+  // Sends the messages one after another. If a request fails, drops the remaining messages of the batch. Does not log
+  // the failure, because the log entry would be sent, too.
   static void SendBatch(const std::vector<QueuedMessage>& batch, const std::stop_token& cancelToken) {
-    for (const QueuedMessage& queued : batch) {
+    for (const QueuedMessage& queuedMessage : batch) {
       const auto statusPromise = std::make_shared<std::promise<int>>();
-      const auto request =
-          SendHttp({.Method = "POST", .Url = queued.Address, .Body = ToJson(queued.Message), .IsIdempotent = true},
-                   [statusPromise](const HttpResponse& response) { statusPromise->set_value(response.Status); });
+      const auto request = SendHttp(
+          {.Method = "POST", .Url = queuedMessage.Url, .Body = ToJson(queuedMessage.Message), .IsIdempotent = true},
+          [statusPromise](const HttpResponse& response) { statusPromise->set_value(response.Status); });
       const std::stop_callback cancelRequest(cancelToken, [&] { request->Cancel(); });
       if (const int responseStatus = statusPromise->get_future().get(); responseStatus < 200 || responseStatus > 299)
         return;
@@ -92,7 +94,7 @@ class Sender {
   }
 
   const std::size_t _maxQueueSize;
-  const double _idleSeconds;
+  const double _checkIntervalSeconds;
   std::mutex _mutex;
   std::deque<QueuedMessage> _queue;
   std::condition_variable _threadEndCondition;
@@ -102,8 +104,8 @@ class Sender {
 };
 
 struct Senders {
-  Sender LowPriority{LOW_PRIORITY_QUEUE_SIZE, LOW_PRIORITY_IDLE_SECONDS};
-  Sender HighPriority{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_IDLE_SECONDS};
+  Sender LowPrioritySender{LOW_PRIORITY_QUEUE_SIZE, LOW_PRIORITY_CHECK_SECONDS};
+  Sender HighPrioritySender{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_CHECK_SECONDS};
 };
 
 Senders& SharedSenders() {
@@ -116,19 +118,19 @@ Senders& SharedSenders() {
 LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context)
     : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _context(std::move(context)) {
   ThrowIfEmpty(token, "token");
-  SharedSenders().LowPriority.Start();
-  SharedSenders().HighPriority.Start();
+  SharedSenders().LowPrioritySender.Start();
+  SharedSenders().HighPrioritySender.Start();
 }
 
 void LogentriesLog::Log(std::string_view message, LogLevel level) {
-  Sender& sender = level == LogLevel::Error ? SharedSenders().HighPriority : SharedSenders().LowPriority;
+  Sender& sender = level == LogLevel::Error ? SharedSenders().HighPrioritySender : SharedSenders().LowPrioritySender;
   sender.Push({_address, LogMessage(message, level, _context)});
 }
 
 void LogentriesLog::StopSending(double limitSeconds) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
-  SharedSenders().HighPriority.Stop(deadline);
-  SharedSenders().LowPriority.Stop(deadline);
+  SharedSenders().HighPrioritySender.Stop(deadline);
+  SharedSenders().LowPrioritySender.Stop(deadline);
 }
 
 }  // namespace plom

@@ -6,7 +6,8 @@
 namespace plom {
 
 // All instances share two queues: one for errors, and one for other entries, which holds at most 1000. Each queue has a
-// thread, which sends batches of ten entries. If a request fails, its entry and the rest of its batch are lost.
+// thread, which takes batches of ten entries, and sends each entry in a request of its own. If a request fails, its
+// entry and the rest of the batch are lost.
 class LogentriesLog : public IExternalLog {
  public:
   LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context);

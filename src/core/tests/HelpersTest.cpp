@@ -84,13 +84,14 @@ class SceneHelpers : public PlomTest {};
 
 // Also tests HexToColor() and LoadPNG().
 TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
-  const std::string redImage = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  const std::string redImageBase64 = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
   SymbolsCache cache;
-  cache.AddSymbols({{"red", redImage}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
+  cache.AddSymbols({{"red", redImageBase64}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
   const TexturePtr redTexture = cache.at("red");
   EXPECT_EQ(redTexture->Width(), 3);
   EXPECT_EQ(Rig.LogCount("Symbol string is null or empty"), 1);
-  cache.AddSymbols({{"red", redImage}, {"empty", redImage}, {"broken", redImage}, {"no image", redImage}});
+  cache.AddSymbols(
+      {{"red", redImageBase64}, {"empty", redImageBase64}, {"broken", redImageBase64}, {"no image", redImageBase64}});
   EXPECT_EQ(cache.at("red"), redTexture);
   for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
   EXPECT_THROW(cache.at("unknown"), std::out_of_range);
@@ -118,9 +119,9 @@ TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   EXPECT_EQ(FindDeepChild(*root, "19-1-2"), nullptr);
   EXPECT_EQ(GetObjectBounds(*root).Size(), Vector3(0));
   for (const float x : {-2.0f, 2.0f}) {
-    const auto part = SceneObject::Create("part", tile.Get());
-    part->SetLocalPosition({x, 0, 0});
-    part->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
+    const auto cube = SceneObject::Create("part", tile.Get());
+    cube->SetLocalPosition({x, 0, 0});
+    cube->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
   }
   EXPECT_TRUE(NearlyEqual(GetObjectBounds(*root).Size(), {5, 1, 1}));
   tile->Child(0)->SetActive(false);
@@ -131,21 +132,21 @@ TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
 }
 
 TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
-  const auto camera = SceneObject::Create("eye"), sign = SceneObject::Create("sign"),
+  const auto camera = SceneObject::Create("eye"), signObject = SceneObject::Create("sign"),
              objectBelow = SceneObject::Create("below");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   camera->SetPosition({0, 2, 0});
   camera->SetEuler({30, 90, 0});
-  SpawnFacedToCamera(*sign, 0.1f, 0, false);
-  EXPECT_NEAR(glm::distance(sign->Position(), camera->Position()), 1, 1e-5);
-  EXPECT_TRUE(NearlyEqual(sign->Forward(), camera->Forward()));
-  sign->SetPosition({4, 2, 0});
-  EXPECT_TRUE(NearlyEqual(LookAtCamera(*sign, true).Forward(), RIGHT));
-  sign->Add<LinearScale>();
+  SpawnFacedToCamera(*signObject, 0.1f, 0, false);
+  EXPECT_NEAR(glm::distance(signObject->Position(), camera->Position()), 1, 1e-5);
+  EXPECT_TRUE(NearlyEqual(signObject->Forward(), camera->Forward()));
+  signObject->SetPosition({4, 2, 0});
+  EXPECT_TRUE(NearlyEqual(LookAtCamera(*signObject, true).Forward(), RIGHT));
+  signObject->Add<LinearScale>();
   objectBelow->Add<OcclusionRadius>();
   Rig.RunFrames();
-  EXPECT_TRUE(NearlyEqual(sign->LocalScale(), Vector3(2)));
+  EXPECT_TRUE(NearlyEqual(signObject->LocalScale(), Vector3(2)));
   EXPECT_EQ(objectBelow->Position(), Vector3(0, -250, 0));
 }
 

@@ -13,19 +13,19 @@ namespace {
 const std::filesystem::path RESOURCES = ResourceFolder();
 
 TEST(Configuration, EveryEnvironmentHasAllSettings) {
-  for (const auto& [environment, name] : EnumEntries<Environment>()) {
+  for (const auto& [environment, environmentName] : EnumEntries<Environment>()) {
     const AppSettings settings = AppSettings::CreateInstance(environment);
     for (const std::string* setting :
          {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl,
           &settings.LogentriesToken, &settings.ElevationServerUrl, &settings.PlacesServerUrl,
           &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost,
           &settings.DeviceSignInToken, &settings.HelpUrl})
-      EXPECT_FALSE(setting->empty() || setting->ends_with('/')) << name;
-    EXPECT_GT(settings.AudioRecordingMaxLength, 0) << name;
+      EXPECT_FALSE(setting->empty() || setting->ends_with('/')) << environmentName;
+    EXPECT_GT(settings.AudioRecordingMaxLength, 0) << environmentName;
   }
 }
 
-TEST(Configuration, ReplacingBackendAlsoMovesIdentityServer) {
+TEST(Configuration, ReplacingBackendUpdatesIdentityServerUrl) {
   AppSettings settings;
   settings.BackendServerUrl = "http://127.0.0.1:80";
   settings.IdentityServerUrl = "http://127.0.0.1:80/identity";
@@ -61,7 +61,7 @@ TEST(Localisation, EveryLanguageHasAllTerms) {
     ++fileCount;
     const std::string fileName = file.path().stem().stem().string();
     const Terms englishTerms = ReadTerms(file.path());
-    for (const auto& [language, name] : EnumEntries<Language>()) {
+    for (const auto& [language, languageName] : EnumEntries<Language>()) {
       const auto translatedFile = RESOURCES / "Localisation" / Format("{0}.{1}.json", fileName, LanguageCode(language));
       ASSERT_TRUE(std::filesystem::exists(translatedFile)) << translatedFile;
       const Terms translatedTerms = ReadTerms(translatedFile);
@@ -80,9 +80,9 @@ TEST(Localisation, EveryLanguageHasAllTerms) {
 }
 
 // If a message quotes the name of a button, exactly this name must exist as a text of its own.
-TEST(Localisation, QuotedButtonNamesMatchTexts) {
+TEST(Localisation, QuotedButtonNamesExistAsTexts) {
   static const std::regex QUOTED_NAME("(?:“|”|„|«(?:\u00A0)?|「)(.+?)(?:“|”|(?:\u00A0)?»|」)");
-  for (const auto& [language, name] : EnumEntries<Language>()) {
+  for (const auto& [language, languageName] : EnumEntries<Language>()) {
     const std::string fileEnding = Format(".{0}.json", LanguageCode(language));
     std::set<std::string> allTexts;
     for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation"))
@@ -91,8 +91,8 @@ TEST(Localisation, QuotedButtonNamesMatchTexts) {
     int quoteCount = 0;
     for (const auto& [term, text] : ReadTerms(RESOURCES / "Localisation" / ("core" + fileEnding)))
       for (std::sregex_iterator quote(text.begin(), text.end(), QUOTED_NAME), end; quote != end; ++quote, ++quoteCount)
-        EXPECT_TRUE(allTexts.contains((*quote)[1])) << name << " " << term << ": " << (*quote)[1];
-    EXPECT_GT(quoteCount, 0) << name;
+        EXPECT_TRUE(allTexts.contains((*quote)[1])) << languageName << " " << term << ": " << (*quote)[1];
+    EXPECT_GT(quoteCount, 0) << languageName;
   }
 }
 
@@ -110,12 +110,12 @@ TEST(Localisation, EveryTermInCodeHasText) {
   std::set<std::string> usedTerms;
   for (const auto& file : std::filesystem::recursive_directory_iterator(RESOURCES.parent_path() / "src")) {
     if (file.path().extension() != ".cpp" || file.path().parent_path().filename() == "tests") continue;
-    const std::string code = ReadFile(file.path());
+    const std::string sourceCode = ReadFile(file.path());
     for (const std::string& termPrefix : termPrefixes)
-      for (auto matchIndex = code.find(termPrefix); matchIndex != std::string::npos;
-           matchIndex = code.find(termPrefix, matchIndex + 1)) {
-        const auto termIndex = code.find('"', matchIndex) + 1;
-        const std::string term = code.substr(termIndex, code.find('"', termIndex) - termIndex);
+      for (auto prefixIndex = sourceCode.find(termPrefix); prefixIndex != std::string::npos;
+           prefixIndex = sourceCode.find(termPrefix, prefixIndex + 1)) {
+        const auto termIndex = sourceCode.find('"', prefixIndex) + 1;
+        const std::string term = sourceCode.substr(termIndex, sourceCode.find('"', termIndex) - termIndex);
         // Skips terms that end with "/" or "_", because the code appends the rest at run time.
         if (!term.ends_with('/') && !term.ends_with('_')) usedTerms.insert(term);
       }

@@ -22,8 +22,8 @@ TEST_F(ServicesTest, SessionRejectsUnknownAndMistypedProperties) {
   EXPECT_FALSE(Session->TryGetProperty("ActiveCompanyId", companyId));
   EXPECT_TRUE(companyId.IsEmpty());
   Session->SetProperty("Key", "text");
-  int number = 0;
-  EXPECT_THROW(Session->TryGetProperty("Key", number), InvalidCast);
+  int propertyValue = 0;
+  EXPECT_THROW(Session->TryGetProperty("Key", propertyValue), InvalidCast);
   EXPECT_THROW(Session->GetProperty<std::string>("key"), std::invalid_argument);
 }
 
@@ -75,15 +75,15 @@ TEST_F(ServicesTest, LocationAfterWalkMatchesGeodesic) {
   locationManager.Init(&root.Add<TestRoot>());
   for (const double latitude : {0.0, 70.0})
     for (const double bearing : {0.0, 45.0, 90.0, 200.0})
-      for (const auto& [metres, tolerance] : {std::pair(10.0, 0.01), {4000.0, 0.05}}) {
+      for (const auto& [walkedMetres, tolerance] : {std::pair(10.0, 0.01), {4000.0, 0.05}}) {
         locationManager.UpdateOriginLocation({latitude, 25});
         cameraObject->SetPosition(FromEuler({0, static_cast<float>(bearing), 0}) * FORWARD *
-                                  static_cast<float>(metres));
+                                  static_cast<float>(walkedMetres));
         const GeoCoordinate location = locationManager.GetUserLocation();
         double trueLatitude, trueLongitude, error;
-        ellipsoid.Direct(latitude, 25, bearing, metres, trueLatitude, trueLongitude);
+        ellipsoid.Direct(latitude, 25, bearing, walkedMetres, trueLatitude, trueLongitude);
         ellipsoid.Inverse(trueLatitude, trueLongitude, location.Latitude, location.Longitude, error);
-        EXPECT_LT(error, tolerance) << latitude << "° north, " << metres << " m to " << bearing << "°";
+        EXPECT_LT(error, tolerance) << latitude << "° north, " << walkedMetres << " m to " << bearing << "°";
       }
 }
 
@@ -96,7 +96,7 @@ struct TestPublisher : IEventPublisher {
   std::shared_ptr<std::vector<TelemetryEvent>> SentEvents;
 };
 
-TEST_F(ServicesTest, TelemetryAddsContextAndLogsFailures) {
+TEST_F(ServicesTest, TelemetryAddsSessionDataAndLogsFailures) {
   const auto events = std::make_shared<std::vector<TelemetryEvent>>();
   Telemetry::SetPublisherFactory([events](TelemetryPlaceholder&) { return std::make_unique<TestPublisher>(events); });
   DestroyNow(Ref<SceneObject>(FindObject("/DynamicObjects")));
@@ -129,14 +129,14 @@ TEST_F(ServicesTest, TelemetryAddsContextAndLogsFailures) {
 }
 
 struct TestSpeaker : ISpeaker {
-  std::string Calls;
+  std::string CallLog;
   int Play(const SoundClip& clip, float, bool) override {
-    Calls += Format("+{0} ", clip.Samples.size());
+    CallLog += Format("+{0} ", clip.Samples.size());
     return 0;
   }
   bool IsPlaying(int) const override { return true; }
   double PositionSeconds(int) const override { return 0; }
-  void Stop(int) override { Calls += "- "; }
+  void Stop(int) override { CallLog += "- "; }
 };
 
 TEST_F(ServicesTest, PlaysClipsByCaseInsensitiveName) {
@@ -152,7 +152,7 @@ TEST_F(ServicesTest, PlaysClipsByCaseInsensitiveName) {
   clipsManager.PlayAudioClip("Clicker");
   clipsManager.AddAudioClip("clicker", {.Samples = {1, 2, 3}}, true);
   clipsManager.PlayClipOneShot("Clicker");
-  EXPECT_EQ(speaker->Calls, "+1 +1 - +1 +3 ");
+  EXPECT_EQ(speaker->CallLog, "+1 +1 - +1 +3 ");
   clipsManager.RemoveAudioClip("Clicker");
   clipsManager.PlayAudioClip("Clicker");
   EXPECT_EQ(Rig.LogCount("Audio clip to play with name Clicker is not found."), 1);

@@ -81,12 +81,12 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   // Changes the camera's speed evenly within ten seconds. Speeds are in metres per second.
   const auto accelerateCamera = [&](float startSpeed, float endSpeed, int framesPerImage) {
     constexpr int FRAME_COUNT = 300;
-    float pendingDistance = 0;
+    float distanceSinceImage = 0;
     for (int i = 1; i <= FRAME_COUNT; ++i) {
-      pendingDistance +=
+      distanceSinceImage +=
           glm::mix(startSpeed, endSpeed, static_cast<float>(i) / FRAME_COUNT) * static_cast<float>(Rig.FRAME_SECONDS);
       if (i % framesPerImage == 0)
-        CameraObject->SetLocalPosition(CameraObject->LocalPosition() + RIGHT * std::exchange(pendingDistance, 0.0f));
+        CameraObject->SetLocalPosition(CameraObject->LocalPosition() + RIGHT * std::exchange(distanceSinceImage, 0.0f));
       Rig.RunFrames();
     }
   };
@@ -138,7 +138,7 @@ TEST_F(TrackingWatchTest, JumpAtTrackingLossIsNoRelocalisation) {
   EXPECT_EQ(FailedRelocalisationCount, 1);
 }
 
-TEST_F(TrackingWatchTest, WaitsOnlyForSupportedTracking) {
+TEST_F(TrackingWatchTest, UnsupportedTrackingIsNeverPending) {
   EXPECT_FALSE(Watch->IsTrackingPending());
   SetTracking(false);
   EXPECT_TRUE(Watch->IsTrackingPending());

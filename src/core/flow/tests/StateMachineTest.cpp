@@ -52,9 +52,9 @@ class StateMachineTest : public PlomTest {
 };
 
 TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
-  Fsm nestedFsm(&TheWalker, Room::Hall, "Nested", 0);
+  Fsm fsmWithParentStates(&TheWalker, Room::Hall, "Nested", 0);
   const auto createState = [&](Room room) -> auto& {
-    return nestedFsm.CreateState(room)
+    return fsmWithParentStates.CreateState(room)
         .Enter([room](Walker& walker) { walker.ActionLog += " +" + ToText(room); })
         .Exit([room](Walker& walker) { walker.ActionLog += " -" + ToText(room); });
   };
@@ -64,12 +64,12 @@ TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
   createState(Room::Bath).Parent(Room::House);
   const auto logAction = [](Walker& walker) { walker.ActionLog += " act"; };
   for (const Room startRoom : {Room::Hall, Room::House, Room::Kitchen, Room::Bath}) {
-    nestedFsm.AddTransition(startRoom, Walk::ToHall, Room::Hall, logAction);
-    nestedFsm.AddTransition(startRoom, Walk::ToHouse, Room::House, logAction);
-    nestedFsm.AddTransition(startRoom, Walk::ToKitchen, Room::Kitchen, logAction);
-    nestedFsm.AddTransition(startRoom, Walk::ToBath, Room::Bath, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToHall, Room::Hall, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToHouse, Room::House, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToKitchen, Room::Kitchen, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToBath, Room::Bath, logAction);
   }
-  RoutineHost.StartRoutine(nestedFsm.StartFsm());
+  RoutineHost.StartRoutine(fsmWithParentStates.StartFsm());
   Rig.RunFrames(2);
 
   struct Case {
@@ -86,7 +86,7 @@ TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
                                                {Walk::ToHall, " -Bath -House +Hall act"},
                                                {Walk::ToBath, " -Hall +House +Bath act"}}) {
     TheWalker.ActionLog.clear();
-    nestedFsm.TriggerEvent(event);
+    fsmWithParentStates.TriggerEvent(event);
     Rig.RunFrames(2);
     EXPECT_EQ(TheWalker.ActionLog, expectedActions) << ToText(event);
   }
@@ -126,11 +126,13 @@ TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   EXPECT_TRUE(Machine.IsInState(Room::Shed));
   Rig.RunUntil([&] { return TheWalker.ActionLog.ends_with("looking looking"); }, 2);
   EXPECT_EQ(TheWalker.ActionLog, " -Hall opening open inside looking looking");
-  const auto lines = TakeLogTexts();
-  const auto countLines = [&](const std::string& line) { return std::count(lines.begin(), lines.end(), line); };
-  EXPECT_EQ(countLines("TRACE Walk: Handle event, queue contains 2 events"), 2);
-  EXPECT_EQ(countLines("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
-  EXPECT_EQ(countLines("Walk: FSM. Handle event Look in state Shed."), 1);
+  const auto logLines = TakeLogTexts();
+  const auto countLogLines = [&](const std::string& line) {
+    return std::count(logLines.begin(), logLines.end(), line);
+  };
+  EXPECT_EQ(countLogLines("TRACE Walk: Handle event, queue contains 2 events"), 2);
+  EXPECT_EQ(countLogLines("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
+  EXPECT_EQ(countLogLines("Walk: FSM. Handle event Look in state Shed."), 1);
   EXPECT_EQ(Trigger(Walk::ToHall), " locked +Hall");
 }
 

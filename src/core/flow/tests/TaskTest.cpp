@@ -148,7 +148,7 @@ TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
   EXPECT_EQ(ErrorReason("why").Exception, nullptr);
 }
 
-// Also tests when ExecuteOnMainThread calls the application's handler, and that its destruction drops queued actions.
+// Also tests when ExecuteOnMainThread calls the AppStateHandler, and that its destruction drops queued actions.
 TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   auto& executor = RoutineHost.Object().Add<ExecuteOnMainThread>();
   std::string actionLog;
@@ -183,18 +183,18 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
 
 // Also tests that a pause without a network lasts until the network is back.
 TEST_F(TaskTest, RetryPauseDoublesUntilReset) {
-  RetryPause pause;
+  RetryPause retryPause;
   const auto measurePause = [&] {
     const double startedAt = Rig.Clock().FrameStartedAt();
-    const RoutineHandle waitRoutine = RoutineHost.StartRoutine(pause.Wait());
+    const RoutineHandle waitRoutine = RoutineHost.StartRoutine(retryPause.Wait());
     EXPECT_TRUE(Rig.RunUntil([&] { return !waitRoutine.IsRunning(); }, 400));
     return std::lround(Rig.Clock().FrameStartedAt() - startedAt);
   };
   for (const int seconds : {10, 20, 40, 80, 160, 300, 300}) EXPECT_EQ(measurePause(), seconds);
-  pause.Reset();
+  retryPause.Reset();
   for (const int seconds : {10, 20, 40}) EXPECT_EQ(measurePause(), seconds);
 
-  const RoutineHandle waitRoutine = RoutineHost.StartRoutine(pause.Wait());
+  const RoutineHandle waitRoutine = RoutineHost.StartRoutine(retryPause.Wait());
   Phone.System->HasNetwork = false;
   Rig.RunFrames(1, 200);
   Rig.RunFrames(1, 200);

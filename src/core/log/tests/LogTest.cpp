@@ -88,7 +88,7 @@ TEST_F(LogTest, WritesOneFilePerDay) {
                            .DeviceId = "d",
                            .DeviceInfo = "i",
                            .SessionId = "s"};
-  const auto expectedLine = [](const std::string& time, const std::string& message) {
+  const auto createExpectedLine = [](const std::string& time, const std::string& message) {
     return "Date: " + time + ", Project: Plom, Level: Warn,  Message: " + message +
            ", DeviceType: Android, DeviceId: d, DeviceName: , AppVersion: 1,SessionId: s, DeviceInfo: i\n";
   };
@@ -100,9 +100,9 @@ TEST_F(LogTest, WritesOneFilePerDay) {
   log.Log("evening", LogLevel::Warn);
   Rig.Clock().Advance(0.001);
   log.Log("morning", LogLevel::Warn);
-  EXPECT_EQ(ReadFile(logFolder / "01-05-2024.txt"),
-            expectedLine("2024-05-01T23:59:58.999Z", "pending") + expectedLine("2024-05-01T23:59:59.999Z", "evening"));
-  EXPECT_EQ(ReadFile(logFolder / "02-05-2024.txt"), expectedLine("2024-05-02T00:00:00.000Z", "morning"));
+  EXPECT_EQ(ReadFile(logFolder / "01-05-2024.txt"), createExpectedLine("2024-05-01T23:59:58.999Z", "pending") +
+                                                        createExpectedLine("2024-05-01T23:59:59.999Z", "evening"));
+  EXPECT_EQ(ReadFile(logFolder / "02-05-2024.txt"), createExpectedLine("2024-05-02T00:00:00.000Z", "morning"));
 }
 
 TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
@@ -112,7 +112,7 @@ TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
   const auto originalHandler = std::signal(SIGXFSZ, SIG_IGN);
   rlimit originalLimit{};
   getrlimit(RLIMIT_FSIZE, &originalLimit);
-  const rlimit fullDiskLimit{linesBefore.size() + 10, originalLimit.rlim_max};  // space for half a line
+  const rlimit fullDiskLimit{linesBefore.size() + 10, originalLimit.rlim_max};  // no space for another line
   setrlimit(RLIMIT_FSIZE, &fullDiskLimit);
   int failureCount = 0;
   for (int i = 0; i < 1500; ++i) {
@@ -150,7 +150,7 @@ TEST_F(LogTest, SendsRemoteMessagesInBackground) {
   EXPECT_THAT(service.ReceivedMessages(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
-// A failure drops the rest of its batch. A full queue drops new messages.
+// If a request fails, the rest of its batch is dropped. If the queue is full, new messages are dropped.
 TEST_F(LogTest, DropsMessagesAfterFailureOrOverflow) {
   LogService service;
   service.RefusedMessage = "2";
@@ -159,10 +159,10 @@ TEST_F(LogTest, DropsMessagesAfterFailureOrOverflow) {
   for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
   const LogentriesLog restartedLog(service.Url, "t", {});  // starts the threads again
   LogentriesLog::StopSending(60);
-  const auto received = service.ReceivedMessages();
-  ASSERT_EQ(received.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
-  EXPECT_EQ(received[3], "t Info 10");
-  EXPECT_EQ(received.back(), "t Info 999");
+  const auto receivedMessages = service.ReceivedMessages();
+  ASSERT_EQ(receivedMessages.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
+  EXPECT_EQ(receivedMessages[3], "t Info 10");
+  EXPECT_EQ(receivedMessages.back(), "t Info 999");
 }
 
 TEST_F(LogTest, MissingContextIsNullInJson) {
