@@ -12,7 +12,7 @@ constexpr float ONE_ROW_BUBBLE_HEIGHT = ROW_HEIGHT + 2 * BUBBLE_PADDING,
 
 struct StatusIcon {
   const char* Name;
-  Colour Tint;
+  Colour DiscTint;
   const char* Symbol;
   Colour SymbolTint = WHITE;
 };
@@ -36,7 +36,7 @@ void AddCheckmark(SceneObject& icon) {
 
 void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
   for (std::size_t i = 0; i < STATUS_ICONS.size(); ++i) {
-    auto& icon = AddImage(bubble.Object(), STATUS_ICONS[i].Name, STATUS_ICONS[i].Tint);
+    auto& icon = AddImage(bubble.Object(), STATUS_ICONS[i].Name, STATUS_ICONS[i].DiscTint);
     icon.SetSprite(DiscSprite());
     icon.IsHittable = false;
     RectOf(icon.Object())
@@ -55,9 +55,10 @@ void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
   }
 }
 
-// Adds a lamp that lights up after corrections of the position, direction or height. The triangles are its symbol.
+// Adds a lamp that lights up when the scene has been corrected. symbolTriangles: the lamp's symbol, with three corners
+// for each triangle.
 Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* name, float x,
-                                                std::vector<Vector2> triangles) {
+                                                std::vector<Vector2> symbolTriangles) {
   auto& lamp = AddImage(row, name);
   lamp.SetSprite(DiscSprite());
   lamp.IsHittable = false;
@@ -65,7 +66,7 @@ Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* na
   auto& symbol = AddRectangle(lamp.Object(), "Picture").Add<MeshGraphic>();
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
-  for (const Vector2& vertex : triangles) {
+  for (const Vector2& vertex : symbolTriangles) {
     indices.push_back(static_cast<std::uint32_t>(vertices.size()));
     vertices.push_back({Vector3(vertex, 0), {}, WHITE});
   }
@@ -77,9 +78,9 @@ Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* na
   return &indicator;
 }
 
-void AddCorrectionIndicators(SceneObject& dataArea, float top) {
+void AddCorrectionIndicators(SceneObject& dataArea, float rowTop) {
   SceneObject& row = AddRectangle(dataArea, "LocationCorrectionIndicators");
-  RectOf(row).PlaceAtAnchor({0, 1}, {72, ROW_HEIGHT}, {0, -top});
+  RectOf(row).PlaceAtAnchor({0, 1}, {72, ROW_HEIGHT}, {0, -rowTop});
   auto& indicators = row.Add<CorrectionIndicatorsController>();
   indicators.PositionIndicator =
       AddCorrectionIndicator(row, "Position", 0, {{-4, 0}, {0, 4}, {4, 0}, {-4, 0}, {4, 0}, {0, -4}});
@@ -123,9 +124,9 @@ SceneObject& AddContentArea(SceneObject& bubble, const char* name) {
 }
 
 // Shows a text in the current language, and translates it again when the user changes the language.
-void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
-  const auto showText = [line = Ref<TextGraphic>(&line), term] {
-    if (line) line->SetText(Localise(term));
+void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& text, const char* term) {
+  const auto showText = [text = Ref<TextGraphic>(&text), term] {
+    if (text) text->SetText(Localise(term));
   };
   showText();
   LanguageChanged().AddListener(&bubble, showText);
@@ -148,7 +149,7 @@ SimpleAccuracyBubbleWithDeviceName& AddBubbleWithDeviceName(SceneObject& parent)
       parent, "SimpleWithDeviceName", {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 2 * ROW_HEIGHT});
   bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
   SceneObject& dataArea = AddContentArea(bubble.Object(), "Data");
-  bubble.DataContainer = &dataArea;
+  bubble.PositionDataContainer = &dataArea;
   bubble.Accuracy = &AddTextLine(dataArea, "Accuracy", ROW_HEIGHT);
   AddCorrectionIndicators(dataArea, 2 * ROW_HEIGHT);
   AddLostConnectionMessage(bubble, ROW_HEIGHT);
@@ -160,9 +161,9 @@ DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubbl
                                                    {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 5 * ROW_HEIGHT});
   bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
   SceneObject& dataArea = AddContentArea(bubble.Object(), "Data");
-  // All rows are below the status icon, so they can start at the left edge.
+  // Uses the full width of the bubble, because all rows are below the status icon.
   RectOf(dataArea).FillParent(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
-  bubble.DataContainer = &dataArea;
+  bubble.PositionDataContainer = &dataArea;
   float rowTop = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
     if (term) ShowLocalisedText(bubble, AddTextLine(dataArea, "Label", rowTop, LABEL_COLOUR), term);

@@ -49,12 +49,13 @@ void AbstractAccuracyGnssIndicator::Initialize(std::shared_ptr<const LocationDat
 }
 
 void AbstractAccuracyGnssIndicator::SetLocationProviderMode(LocationProviderMode mode) {
-  _mode = mode;
+  _locationMode = mode;
   ShowDeviceName();
 }
 
 LocationProviderMode AbstractAccuracyGnssIndicator::GetLocationMode() const {
-  return _locationDataProvider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal : _mode;
+  return _locationDataProvider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal
+                                                                               : _locationMode;
 }
 
 void AbstractAccuracyGnssIndicator::OnEnabled() {
@@ -64,14 +65,14 @@ void AbstractAccuracyGnssIndicator::OnEnabled() {
 
 Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bubble) {
   while (true) {
-    const auto dataRequest =
+    const auto dataTask =
         AsTask(LocationDataProvider::GetGnssData(bubble->_locationDataProvider, bubble->GetLocationMode()));
-    co_yield dataRequest.Run();
+    co_yield dataTask.Run();
     try {
-      bubble->Show(dataRequest.Result());
+      bubble->Show(dataTask.Result());
     } catch (...) {  // hides the last position, as it may be wrong by now
       bubble->_log->LogException(std::current_exception());
-      bubble->ActivateIndicator(AccuracyIndicator::LostConnection);
+      bubble->ShowStatusIcon(AccuracyIndicator::LostConnection);
       bubble->SetGnssInfo({}, MeasurementSystem::Metric);
     }
     co_yield Seconds{UPDATE_RATE_SECONDS};
@@ -82,13 +83,13 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   ShowDeviceName();
   if (ChangeSourceButton)
     ChangeSourceButton->SetActive(_locationDataProvider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
-  ActivateIndicator(ChooseIndicator(gnssData));
+  ShowStatusIcon(ChooseStatusIcon(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _measurementSystem);
-  // While the scene's position or heading is unreliable, shows the icon for Validation and no accuracy.
+  // While the scene's position or heading is unreliable, shows "..." instead of the accuracy, also in the status icon.
   static Ref<PositionAccuracyManager> accuracyManager;  // cached, as FindComponent() is slow in a large scene
   if (!accuracyManager) accuracyManager = FindComponent<PositionAccuracyManager>();
   if (!gnssData.IsValid || !accuracyManager || !accuracyManager->IsSceneUncertain()) return;
-  ActivateIndicator(AccuracyIndicator::Validation);
+  ShowStatusIcon(AccuracyIndicator::Validation);
   Accuracy->SetText(NOT_VALID_DATA_TEXT);
 }
 
@@ -100,7 +101,7 @@ void AbstractAccuracyGnssIndicator::ShowDeviceName() {
                                                                           : deviceName);
 }
 
-AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::ChooseIndicator(
+AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::ChooseStatusIcon(
     const GnssDataDto& gnssData) const {
   const double accuracy = gnssData.HorizontalAccuracy;
   if (!gnssData.IsValid || !IsGnssConnected()) return AccuracyIndicator::LostConnection;
@@ -112,13 +113,13 @@ AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::
   return accuracy < WARNING_ACCURACY_METERS ? AccuracyIndicator::Warning : AccuracyIndicator::Error;
 }
 
-void AbstractAccuracyGnssIndicator::ActivateIndicator(AccuracyIndicator indicator) {
+void AbstractAccuracyGnssIndicator::ShowStatusIcon(AccuracyIndicator indicator) {
   for (std::size_t i = 0; i < StatusIcons.size(); ++i)
     if (StatusIcons[i]) StatusIcons[i]->SetActive(i == static_cast<std::size_t>(indicator));
 }
 
 void AbstractAccuracyGnssIndicator::SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system) {
-  if (DataContainer) DataContainer->SetActive(gnssData.IsValid);
+  if (PositionDataContainer) PositionDataContainer->SetActive(gnssData.IsValid);
   if (LostConnectionMessage) LostConnectionMessage->SetActive(!gnssData.IsValid);
   Accuracy->SetText(gnssData.IsValid ? AccuracyText(gnssData.HorizontalAccuracy, system) : NOT_VALID_DATA_TEXT);
 }

@@ -21,18 +21,18 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   Colour DefaultColor{1, 1, 1, 0.25f};
   Ref<ImageGraphic> LampImage;
 
-  // Lights up for a second. Does nothing if the indicator is already lit.
+  // Lights up for a second. Does nothing if the indicator is already lit, or hidden.
   void ActivationIndicator() override;
-  void DisableIndicator();
+  void DisableIndicator();  // switches the light off
   void OnDisabled() override;
 
  private:
-  static Routine ResetIndicator(Ref<CorrectionIndicator> indicator);
+  static Routine ResetIndicator(Ref<CorrectionIndicator> indicator);  // switches the light off after a second
   bool _isActive = false;
 };
 
-// Repeats the events of the scene's correctors, so that screens can listen to them without a pointer to the correctors.
-// An object that was created without correctors raises no events by itself: its owner must raise them.
+// Passes the events of the scene's correctors on to screens, so that screens need no pointer to the correctors. Without
+// correctors, the owner of this object raises the events.
 class LocationCorrectorsOrchestratorWrapper {
  public:
   LocationCorrectorsOrchestratorWrapper() = default;

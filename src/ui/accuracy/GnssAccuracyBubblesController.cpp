@@ -8,12 +8,13 @@ namespace plom {
 
 GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                                      IGnssManager* gnssManager)
-    : _data(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector),
-                                                   gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
+    : _dataProvider(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector),
+                                                           gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
 
 void GnssBubbleStateController::ChangeLocationDataSource() {
-  _mode = _mode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;
-  OnLocationDataSourceChanged.Invoke(_mode);
+  _locationMode =
+      _locationMode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;
+  OnLocationDataSourceChanged.Invoke(_locationMode);
 }
 
 GnssAccuracyBubblesController::GnssAccuracyBubblesController()
@@ -25,13 +26,13 @@ void GnssAccuracyBubblesController::Initialize(
   ThrowIfEmpty(gnssBubbleStateController, "gnssBubbleStateController");
   _gnssBubbleStateController = gnssBubbleStateController;
   SetMeasurementSystem(system);
-  const auto bubbles = Bubbles();
+  const auto bubbles = AllBubbles();
   for (std::size_t i = 0; i < bubbles.size(); ++i) {
     AbstractAccuracyGnssIndicator& bubble = *bubbles[i];
-    bubble.Initialize(gnssBubbleStateController->Data());
-    const auto nextType = static_cast<GnssBubbles>((i + 1) % bubbles.size());
-    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, nextType] { ChangeActiveBubble(nextType); });
-    if (bubbles[i] == SimpleBubble) continue;  // it always shows the latest fix, and no corrections
+    bubble.Initialize(gnssBubbleStateController->DataProvider());
+    const auto nextBubble = static_cast<GnssBubbles>((i + 1) % bubbles.size());
+    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, nextBubble] { ChangeActiveBubble(nextBubble); });
+    if (bubbles[i] == SimpleBubble) continue;  // the simple bubble has no lamps, and always shows the latest fix
     bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
         locationCorrectorsOrchestratorWrapper);
     bubble.SetLocationProviderMode(gnssBubbleStateController->LocationMode());
@@ -40,18 +41,18 @@ void GnssAccuracyBubblesController::Initialize(
   }
 }
 
-std::array<Ref<AbstractAccuracyGnssIndicator>, 3> GnssAccuracyBubblesController::Bubbles() const {
+std::array<Ref<AbstractAccuracyGnssIndicator>, 3> GnssAccuracyBubblesController::AllBubbles() const {
   return {SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble};
 }
 
 void GnssAccuracyBubblesController::SetMeasurementSystem(MeasurementSystem system) {
-  for (const auto& bubble : Bubbles()) bubble->ChangeMeasurementSystem(system);
+  for (const auto& bubble : AllBubbles()) bubble->ChangeMeasurementSystem(system);
 }
 
-void GnssAccuracyBubblesController::ShowOnlyBubble(std::optional<GnssBubbles> visibleType) {
-  const auto bubbles = Bubbles();
+void GnssAccuracyBubblesController::ShowOnlyBubble(std::optional<GnssBubbles> visibleBubble) {
+  const auto bubbles = AllBubbles();
   for (std::size_t i = 0; i < bubbles.size(); ++i)
-    bubbles[i]->Object().SetActive(visibleType == static_cast<GnssBubbles>(i));
+    bubbles[i]->Object().SetActive(visibleBubble == static_cast<GnssBubbles>(i));
 }
 
 void GnssAccuracyBubblesController::SetAccuracyBubblesVisible(bool state) {

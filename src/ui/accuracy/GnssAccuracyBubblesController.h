@@ -18,13 +18,13 @@ class GnssBubbleStateController {
                                      IGnssManager* gnssManager = nullptr);
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
-  LocationProviderMode LocationMode() const { return _mode; }
+  LocationProviderMode LocationMode() const { return _locationMode; }
   void ChangeLocationDataSource();  // switches to the next LocationProviderMode
-  const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
+  const std::shared_ptr<const LocationDataProvider>& DataProvider() const { return _dataProvider; }
 
  private:
-  const std::shared_ptr<const LocationDataProvider> _data;
-  LocationProviderMode _mode = LocationProviderMode::Internal;
+  const std::shared_ptr<const LocationDataProvider> _dataProvider;
+  LocationProviderMode _locationMode = LocationProviderMode::Internal;
 };
 
 // Shows one of three bubbles at a time. All are hidden until SetAccuracyBubblesVisible(true) is called.
@@ -40,15 +40,15 @@ class GnssAccuracyBubblesController : public Component {
                   MeasurementSystem system,
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetMeasurementSystem(MeasurementSystem system);
-  void SetAccuracyBubblesVisible(bool state);
+  void SetAccuracyBubblesVisible(bool state);            // shows the simple bubble, or hides all bubbles
   void ChangeActiveBubble(GnssBubbles newActiveBubble);  // if all bubbles are hidden, only logs a warning
   void ChangeLocationDataSource() { _gnssBubbleStateController->ChangeLocationDataSource(); }
   GnssBubbles CurrentIndicatorType() const { return _currentIndicator; }
   bool IsEnabled() const { return _isEnabled; }
 
  private:
-  std::array<Ref<AbstractAccuracyGnssIndicator>, 3> Bubbles() const;
-  void ShowOnlyBubble(std::optional<GnssBubbles> visibleType);
+  std::array<Ref<AbstractAccuracyGnssIndicator>, 3> AllBubbles() const;
+  void ShowOnlyBubble(std::optional<GnssBubbles> visibleBubble);
 
   const LogPtr _log;
   std::shared_ptr<GnssBubbleStateController> _gnssBubbleStateController;

@@ -22,7 +22,8 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
   GnssDataDto bubbleData{
       fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
       fix.IsValid(), fix.MetaInfo.IsTrusted};
-  // Receivers report the altitude 0 if they have too few satellites for a height.
+  // Removes the altitude 0 if the fix has no height, because receivers report 0 while they have too few satellites for
+  // a height.
   if (!fix.Altitude && bubbleData.Altitude == 0) bubbleData.Altitude.reset();
   if (mode == LocationProviderMode::MockMode) {
     const GeoCoordinate userPosition = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();

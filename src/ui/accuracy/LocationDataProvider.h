@@ -23,7 +23,7 @@ struct GnssDataDto {
   std::optional<double> Altitude;  // metres above the geoid
   double HorizontalAccuracy = 0;   // metres
   bool IsValid = false;
-  bool IsTrusted = false;
+  bool IsTrusted = false;  // false if the accuracy is unreliable
 };
 
 class LocationDataProvider {

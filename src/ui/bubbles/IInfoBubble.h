@@ -8,9 +8,9 @@ namespace plom {
 class IInfoBubble {
  public:
   virtual ~IInfoBubble() = default;
-  virtual void Show(const ICursorState& hitObject) = 0;
+  virtual void Show(const ICursorState& hitObject) = 0;  // shows the bubble for the object under the cursor
   virtual void Hide() = 0;
-  virtual void Visible(bool state) = 0;
+  virtual void Visible(bool state) = 0;  // shows or hides the bubble without changing its content
 };
 
 }  // namespace plom

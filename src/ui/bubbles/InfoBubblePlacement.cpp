@@ -5,21 +5,21 @@
 namespace plom {
 namespace {
 
-// Canvas units. Narrow bubbles fit between the two sliders on a small phone.
+// Lengths in canvas units. A bubble with NARROW_BUBBLE_WIDTH fits between the two sliders on a small phone.
 constexpr float BUBBLE_HEIGHT = TOUCH_TARGET_SIZE + 3, WIDE_BUBBLE_WIDTH = 280, NARROW_BUBBLE_WIDTH = 224;
 constexpr float DISTANCE_ABOVE_CURSOR = 56;
 
-// Places a bubble above the bar with the scene's tools or, on low screens, above the cursor.
+// Places a bubble above the bar with the scene's tools or, if the screen's height is small, above the cursor.
 class AboveActionBar : public Component {
  public:
   void OnEveryFrame() override {
     constexpr float TOOLS_BAR_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING, MINIMUM_SCREEN_HEIGHT = 460;
-    const bool isScreenLow = RectOf(*Object().Parent()).Size().y < MINIMUM_SCREEN_HEIGHT;
+    const bool isScreenHeightSmall = RectOf(*Object().Parent()).Size().y < MINIMUM_SCREEN_HEIGHT;
     RectTransform& rect = RectOf(Object());
-    if (isScreenLow == (rect.AnchorMin().y == 0.5f)) return;
-    const float bottomAboveToolsBar = SCREEN_MARGIN + TOOLS_BAR_HEIGHT + SCREEN_SPACING;
-    rect.PlaceAtAnchor({0.5f, isScreenLow ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
-                       {0, isScreenLow ? DISTANCE_ABOVE_CURSOR : bottomAboveToolsBar});
+    if (isScreenHeightSmall == (rect.AnchorMin().y == 0.5f)) return;
+    const float bubbleBottom = SCREEN_MARGIN + TOOLS_BAR_HEIGHT + SCREEN_SPACING;
+    rect.PlaceAtAnchor({0.5f, isScreenHeightSmall ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
+                       {0, isScreenHeightSmall ? DISTANCE_ABOVE_CURSOR : bubbleBottom});
   }
   void OnEnabled() override { OnEveryFrame(); }
 };

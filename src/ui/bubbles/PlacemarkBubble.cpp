@@ -33,21 +33,21 @@ void AddWidgets(PlacemarkBubble& bubble) {
   bubble.Symbol = &symbolObject.Add<SymbolController>();
   BuildSymbol(*bubble.Symbol);
 
-  SceneObject& textLines = AddRectangle(root, "Lines");
-  RectOf(textLines).FillParent(TEXT_LEFT, 0, SCREEN_SPACING, 0);
-  auto& layout = textLines.Add<ListLayout>();
+  SceneObject& textArea = AddRectangle(root, "Lines");
+  RectOf(textArea).FillParent(TEXT_LEFT, 0, SCREEN_SPACING, 0);
+  auto& layout = textArea.Add<ListLayout>();
   layout.ControlsHeight = false;
   layout.ChildAlignment = TextAlignment::Left;
   const auto addTextLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, Background::Glass);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    auto& text = AddText(textLines, name, "", format);
+    auto& text = AddText(textArea, name, "", format);
     RectOf(text.Object()).SetSizeDelta({0, PlacemakInfoBubble::LINE_HEIGHT});
     return &text;
   };
-  bubble.UpperLine = addTextLine("Layer", TextRole::Heading);
-  bubble.LowerLine = addTextLine("Id", TextRole::Note);
+  bubble.UpperText = addTextLine("Layer", TextRole::Heading);
+  bubble.LowerText = addTextLine("Id", TextRole::Note);
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ void PlacemarkBubble::ShowPlacemark(const ICursorState& hitObject) {
   const PlacemarkController* controller = PlacemarkOf(hitObject.HitObject().Get());
   if (!controller || !controller->PlacemarkViewModel) return;
   const auto& placemark = *controller->PlacemarkViewModel;
-  ShowLines(placemark.ValidateLayerHeaderText(), placemark.ValidateHeaderText());
+  ShowNames(placemark.ValidateLayerHeaderText(), placemark.ValidateHeaderText());
   Symbol->SetSymbol(placemark.GISSymbol, placemark.MainColor, placemark.ObjectType);
   PlacemarkColor->SetTint(HexToColor(placemark.MainColor));
 }
@@ -78,14 +78,14 @@ void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
 
 void PlacemakInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
-void PlacemakInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
-  const bool hasBothLines = !layerName.empty() && !name.empty();
-  UpperLine->SetText(layerName.empty() ? name : layerName);
-  LowerLine->SetText(hasBothLines ? name : "");
-  UpperLine->Object().SetActive(!UpperLine->Text().empty());
-  LowerLine->Object().SetActive(hasBothLines);
-  RectOf(UpperLine->Object())
-      .SetSizeDelta({RectOf(UpperLine->Object()).SizeDelta().x, hasBothLines ? LINE_HEIGHT : 2 * LINE_HEIGHT});
+void PlacemakInfoBubble::ShowNames(const std::string& layerName, const std::string& name) {
+  const bool hasBothNames = !layerName.empty() && !name.empty();
+  UpperText->SetText(layerName.empty() ? name : layerName);
+  LowerText->SetText(hasBothNames ? name : "");
+  UpperText->Object().SetActive(!UpperText->Text().empty());
+  LowerText->Object().SetActive(hasBothNames);
+  RectOf(UpperText->Object())
+      .SetSizeDelta({RectOf(UpperText->Object()).SizeDelta().x, hasBothNames ? LINE_HEIGHT : 2 * LINE_HEIGHT});
 }
 
 void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
@@ -93,7 +93,7 @@ void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
   ShowPlacemark(hitObject);
 }
 
-void LinkObjectInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
+void LinkObjectInfoBubble::ShowNames(const std::string& layerName, const std::string& name) {
   SetPlacemarkFeatureLayerName(layerName.empty() ? name : layerName);
   SetPlacemarkId(layerName.empty() ? "" : name);
 }

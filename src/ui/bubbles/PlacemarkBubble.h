@@ -14,8 +14,8 @@ PlacemarkController* PlacemarkOf(const SceneObject* hitObject);
 
 class PlacemarkBubble : public Component, public IInfoBubble {
  public:
-  // The names of the layer and the placemark. If there is only one of them, UpperLine shows it.
-  Ref<TextGraphic> UpperLine, LowerLine;
+  // Show the names of the layer and the placemark. If one of these names is missing, UpperText shows the other name.
+  Ref<TextGraphic> UpperText, LowerText;
   Ref<SymbolController> Symbol;
   Ref<ImageGraphic> PlacemarkColor;
   Event<> PlacemarkSelectionEvent;
@@ -25,11 +25,11 @@ class PlacemarkBubble : public Component, public IInfoBubble {
  protected:
   // Shows the placemark under the cursor. If the cursor is not on a placemark, the bubble keeps its content.
   void ShowPlacemark(const ICursorState& hitObject);
-  virtual void ShowLines(const std::string& layerName, const std::string& name) = 0;
+  virtual void ShowNames(const std::string& layerName, const std::string& name) = 0;
 };
 
-// Describes the placemark under the cursor, and fades in and out. If only UpperLine has a text, it is as high as two
-// lines.
+// Describes the placemark under the cursor, and fades in and out. If the bubble shows only one name, UpperText has the
+// height of two lines.
 class PlacemakInfoBubble : public PlacemarkBubble {
  public:
   static constexpr float LINE_HEIGHT = 22;  // canvas units
@@ -42,7 +42,7 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void OnCreated() override;
 
  protected:
-  void ShowLines(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& name) override;
 };
 
 // Shows the placemark to which the user can link a tag or a note.
@@ -50,21 +50,21 @@ class LinkObjectInfoBubble : public PlacemarkBubble {
  public:
   void Show(const ICursorState& hitObject) override;
   void Hide() override { Object().SetActive(false); }
-  void Visible(bool) override { Object().SetActive(true); }
-  void SetPlacemarkFeatureLayerName(std::string name) { UpperLine->SetText(std::move(name)); }
-  void SetPlacemarkId(std::string id) { LowerLine->SetText(std::move(id)); }
+  void Visible(bool) override { Object().SetActive(true); }  // always shows the bubble
+  void SetPlacemarkFeatureLayerName(std::string name) { UpperText->SetText(std::move(name)); }
+  void SetPlacemarkId(std::string id) { LowerText->SetText(std::move(id)); }
 
  protected:
-  void ShowLines(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& name) override;
 };
 
-// Add a bubble with all its widgets to an empty rectangle. AddCalloutBubbles() can call these functions.
+// Add a bubble with all its widgets to an empty rectangle. AddCalloutBubbles() accepts either function as its argument.
 void BuildPlacemakInfoBubble(SceneObject& bubbleArea);
 void BuildLinkObjectInfoBubble(SceneObject& bubbleArea);
 
 // Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
-// Fades the object in or out with these animations. A completely visible object is not faded in again.
+// Plays the animation "Show" or "Hide" of AddFading(). A completely visible object is not faded in again.
 void PlayFading(SceneObject& object, bool isShown);
 
 }  // namespace plom

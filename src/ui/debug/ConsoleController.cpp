@@ -19,23 +19,23 @@ const char* LogKindName(LogKind kind) {
 }  // namespace
 
 void ConsoleController::OnCreated() {
-  _logSubscription = ListenToLog([lines = _lines](const LogEntry& entry) {
-    const std::lock_guard lock(lines->Mutex);
-    if (lines->Texts.size() > MAX_LINES) lines->Texts.pop_front();
-    lines->Texts.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
-    lines->HaveTextsChanged = true;
+  _logSubscription = ListenToLog([logLines = _logLines](const LogEntry& entry) {
+    const std::lock_guard lock(logLines->Mutex);
+    if (logLines->Texts.size() > MAX_LINES) logLines->Texts.pop_front();
+    logLines->Texts.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
+    logLines->HaveTextsChanged = true;
   });
 }
 
 void ConsoleController::OnEveryFrame() {
   if (!IsShown()) return;
-  std::string allLines;
+  std::string consoleText;
   {
-    const std::lock_guard lock(_lines->Mutex);
-    if (!std::exchange(_lines->HaveTextsChanged, false)) return;
-    for (const std::string& line : _lines->Texts) allLines += "\n" + line;
+    const std::lock_guard lock(_logLines->Mutex);
+    if (!std::exchange(_logLines->HaveTextsChanged, false)) return;
+    for (const std::string& line : _logLines->Texts) consoleText += "\n" + line;
   }
-  Text->SetText(std::move(allLines));
+  Text->SetText(std::move(consoleText));
 }
 
 void ConsoleController::Show() { Object().Get<Canvas>()->SetEnabled(true); }

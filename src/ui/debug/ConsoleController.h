@@ -11,7 +11,7 @@ namespace plom {
 
 class ConsoleController : public Component {
  public:
-  static constexpr std::size_t MAX_LINES = 20;  // without the newest line, so 21 lines are visible
+  static constexpr std::size_t MAX_LINES = 20;  // in addition to the newest line, so 21 lines are visible
   Ref<TextGraphic> Text;
 
   void Show();
@@ -22,12 +22,12 @@ class ConsoleController : public Component {
   void OnEveryFrame() override;
 
  private:
-  struct Lines {
+  struct LogLines {
     std::mutex Mutex;
     std::deque<std::string> Texts;
     bool HaveTextsChanged = true;
   };
-  const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();
+  const std::shared_ptr<LogLines> _logLines = std::make_shared<LogLines>();
   Subscription _logSubscription;
 };
 

@@ -10,6 +10,7 @@
 namespace plom {
 namespace {
 
+// Paths to the text objects that show the values.
 constexpr const char* CURRENT_GEO_POSITION_DATA = "Screen/Panel/CurrentGeoPostionRow/Data";
 constexpr const char* SCENE_POSITION_DATA = "Screen/Panel/ScenePositionRow/Data";
 constexpr const char* FPS_DATA = "Screen/Panel/FpsRow/Data";

@@ -28,8 +28,8 @@ bool IsTraceLogEnabled() {
 
 }  // namespace
 
-// Names the members of DebugState that the menu rows of one corrector change. AddOtherRows adds the rows that only this
-// corrector has.
+// The menu rows of one corrector: the members of DebugState that these rows change, and AddOtherRows, which adds the
+// rows that only this corrector has.
 struct DebugMenuController::CorrectorSettings {
   const char* Name;
   bool DebugState::*IsEnabled;
@@ -53,9 +53,9 @@ void DebugMenuController::OnFirstFrame() {
 
   // Returns a function that adds a row to the menu. In this row, the user selects the value of one member of
   // DebugState.
-  const auto modeRowAdder = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
-                                                           const std::array<const char*, COUNT>& names) {
-    return [=](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
+  const auto createChoiceRowAdder = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
+                                                                   const std::array<const char*, COUNT>& names) {
+    return [=](DebugMenuController& menu, std::vector<Ref<SceneObject>>& dependentRows) {
       auto& row = AddChoiceRow(*menu.Content, name, name, *menu.Dialog);
       row.Init(CreateChoices(names), static_cast<int>((*menu._correctorsDebugState).*member),
                static_cast<DialogType>(++menu._dialogTypeCount));
@@ -63,26 +63,27 @@ void DebugMenuController::OnFirstFrame() {
         (*menu._correctorsDebugState).*member = static_cast<T>(value);
         menu.CorrectorsDebugStateChanged.Invoke();
       });
-      rows.emplace_back(&row.Object());
+      dependentRows.emplace_back(&row.Object());
     };
   };
   constexpr std::array<const char*, 3> POSITION_MODES{"Stay", "Always", "Hybrid"};
   AddCorrectorRows({"Position", &DebugState::IsPositionCorrectionEnabled, &DebugState::PositionCorrectionTimingSeconds,
                     &DebugState::IsPositionCorrectionDistanceThresholdEnabled,
-                    modeRowAdder("Position mode", &DebugState::PositionCorrectionMode, POSITION_MODES)});
+                    createChoiceRowAdder("Position mode", &DebugState::PositionCorrectionMode, POSITION_MODES)});
   AddCorrectorRows({"Height", &DebugState::IsHeightCorrectionEnabled, &DebugState::HeightCorrectionTimingSeconds,
                     &DebugState::IsHeightCorrectionDistanceThresholdEnabled,
-                    modeRowAdder("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
-  AddCorrectorRows(
-      {"Direction", &DebugState::IsDirectionCorrectionEnabled, &DebugState::DirectionCorrectionTimingSeconds,
-       &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
-       [modeRowAdder](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
-         menu.AddTimingRow("Direction timing after success", &DebugState::DirectionCorrectionSuccessTimingSeconds,
-                           rows);
-         modeRowAdder("Direction mode", &DebugState::DirectionCorrectionMode, std::array{"Move", "Always"})(menu, rows);
-         modeRowAdder("Direction severity", &DebugState::DirectionCorrectionSeverity,
-                      std::array{"Strict", "Not strict"})(menu, rows);
-       }});
+                    createChoiceRowAdder("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
+  AddCorrectorRows({"Direction", &DebugState::IsDirectionCorrectionEnabled,
+                    &DebugState::DirectionCorrectionTimingSeconds,
+                    &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
+                    [createChoiceRowAdder](DebugMenuController& menu, std::vector<Ref<SceneObject>>& dependentRows) {
+                      menu.AddTimingRow("Direction timing after success",
+                                        &DebugState::DirectionCorrectionSuccessTimingSeconds, dependentRows);
+                      createChoiceRowAdder("Direction mode", &DebugState::DirectionCorrectionMode,
+                                           std::array{"Move", "Always"})(menu, dependentRows);
+                      createChoiceRowAdder("Direction severity", &DebugState::DirectionCorrectionSeverity,
+                                           std::array{"Strict", "Not strict"})(menu, dependentRows);
+                    }});
 }
 
 void DebugMenuController::AddHeading(const char* text) {
@@ -135,10 +136,10 @@ void DebugMenuController::MarkBearingLimit(float currentLimit) {
 
 void DebugMenuController::AddCorrectorRows(const CorrectorSettings& corrector) {
   const std::string name = corrector.Name;
-  DebugState& state = *_correctorsDebugState;
+  DebugState& correctorsState = *_correctorsDebugState;
   const auto addToggle = [&](const std::string& caption, bool DebugState::*member) -> Toggle& {
     auto& toggle = AddToggleRow(*Content, caption, caption);
-    toggle.SetOnSilently(state.*member);
+    toggle.SetOnSilently(correctorsState.*member);
     toggle.ValueChanged.AddListener(this, [this, member](bool isOn) {
       (*_correctorsDebugState).*member = isOn;
       CorrectorsDebugStateChanged.Invoke();
@@ -158,7 +159,7 @@ void DebugMenuController::AddCorrectorRows(const CorrectorSettings& corrector) {
 }
 
 void DebugMenuController::AddTimingRow(const std::string& name, float DebugState::*timing,
-                                       std::vector<Ref<SceneObject>>& rows) {
+                                       std::vector<Ref<SceneObject>>& dependentRows) {
   Choices choices;
   for (const float seconds : TIMING_CHOICES)
     choices.emplace_back(Format("{0} s", seconds), static_cast<int>(choices.size()));
@@ -170,7 +171,7 @@ void DebugMenuController::AddTimingRow(const std::string& name, float DebugState
     (*_correctorsDebugState).*timing = TIMING_CHOICES.at(static_cast<std::size_t>(value));
     CorrectorsDebugStateChanged.Invoke();
   });
-  rows.emplace_back(&row.Object());
+  dependentRows.emplace_back(&row.Object());
 }
 
 void BuildDebugMenu(SceneObject& root) {

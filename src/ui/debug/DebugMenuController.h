@@ -32,13 +32,14 @@ class DebugMenuController : public Component {
   void AddTraceLogToggle();
   void AddBearingLimitButtons();
   void AddCorrectorRows(const CorrectorSettings& corrector);
-  void AddTimingRow(const std::string& name, float DebugState::*timing, std::vector<Ref<SceneObject>>& rows);
+  // Adds a row in which the user selects a time in seconds, and appends this row to dependentRows.
+  void AddTimingRow(const std::string& name, float DebugState::*timing, std::vector<Ref<SceneObject>>& dependentRows);
 
   const std::shared_ptr<DebugState> _correctorsDebugState = std::make_shared<DebugState>();
-  Ref<TextGraphic> _arSessionTroublesTracker;
+  Ref<TextGraphic> _arSessionTroublesTracker;  // shows why AR tracking is lost
   Ref<SceneObject> _bearingLimitButtons;
   float _bearingLimitDegrees = 0;
-  int _dialogTypeCount = 0;
+  int _dialogTypeCount = 0;  // gives each choice row its own DialogType
 };
 
 void BuildDebugMenu(SceneObject& root);

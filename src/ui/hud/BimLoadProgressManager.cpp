@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr const char* SHOW_BAR_TIMER = "ShowBimProgressBar";
-constexpr float STRIP_BOTTOM = 14;  // distance from the bar's lower edge
+constexpr float STRIP_BOTTOM = 14;  // distance between the progress strip and the bar's lower edge
 
 // Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
 ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
@@ -95,7 +95,8 @@ void BimLoadProgressManager::OnComplete() {
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  // If the load has ended since the user tapped the bar, the application must show its other screens again.
+  // The load may have ended since the user tapped the bar. Then there are no details, and the event lets the
+  // application show its other screens again.
   if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();
   _currentProgressDetails->Show();
   HideBar();

@@ -43,7 +43,7 @@ void BuildSourceRow(SceneObject& row) {
   auto& cancelButton = AddIconButton(row, "Cancel", ICON_CLOSE, Background::Glass);
   RectOf(cancelButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
   cancelButton.Clicked.AddListener(&controller, &BimDataSourceProgressController::Cancel);
-  controller.IconButton = &cancelButton;
+  controller.CancelButton = &cancelButton;
   controller.Icon = cancelButton.Object().FindChild("Icon")->Get<ImageGraphic>();
 
   const auto [background, fill] = AddProgressBar(row, "Strip", 0);
@@ -105,7 +105,7 @@ BimDataSourceProgressController::State BimDataSourceProgressController::CurrentS
 void BimDataSourceProgressController::Show() {
   if (!StateText) return;  // the panel was closed in this frame
   struct Appearance {
-    const char* Text;
+    const char* StateKey;
     Colour StripColour;
     float Progress;
   };
@@ -126,8 +126,8 @@ void BimDataSourceProgressController::Show() {
   RunnerImage->SetTint(stripColour);
   RunnerImage->Object().SetActive(state == State::NotTrackedLoading || state == State::NotTrackedRendering);
   if (state == State::Done) Icon->SetTexture(IconTexture(_isWarningEnabled ? ICON_WARNING : ICON_TICK));
-  IconButton->SetInteractable(state != State::Done);
-  IconButton->Object().SetActive(state != State::Canceled);
+  CancelButton->SetInteractable(state != State::Done);
+  CancelButton->Object().SetActive(state != State::Canceled);
 }
 
 // ---- the panel ----
@@ -162,11 +162,14 @@ void BimProgressDetailsController::FitToRows() {
   const float screenHeight = RectOf(*Root->Object().Parent()).Size().y;
   const float neededHeight = TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
                              (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
-  const float height = std::clamp(neededHeight, COEF_MIN_SIZE * screenHeight, COEF_MAX_SIZE * screenHeight);
+  const float panelHeight = std::clamp(neededHeight, COEF_MIN_SIZE * screenHeight, COEF_MAX_SIZE * screenHeight);
   // In landscape, the panel leaves the right side of the screen free for messages.
   const Vector2 topRightAnchor(ScreenSize().x > ScreenSize().y ? LANDSCAPE_WIDTH_RATIO : 1, 0);
-  if (Root->AnchorMax() == topRightAnchor && Root->SizeDelta().y == height) return;
-  Root->SetAnchors({0, 0}, topRightAnchor).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
+  if (Root->AnchorMax() == topRightAnchor && Root->SizeDelta().y == panelHeight) return;
+  Root->SetAnchors({0, 0}, topRightAnchor)
+      .SetPivot({0.5f, 0})
+      .SetSizeDelta({0, panelHeight})
+      .SetAnchoredPosition({0, 0});
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// A panel with a row for each source whose models are loaded. The row shows the state and the progress of its source,
-// and has a button that cancels the load.
+// A panel that shows how building models are being loaded. Each source has a row with its state, its progress and a
+// button that cancels its load.
 #pragma once
 
 #include "BimDataProgressTracker.h"
@@ -21,25 +21,26 @@ class Runner : public Component {
   void OnEveryFrame() override;
 
  private:
-  bool _reverse = false;
+  bool _reverse = false;  // true while the object moves to the left
 };
 
 class BimDataSourceProgressController : public Component {
  public:
   Ref<TextGraphic> SlugText, TypeText, StateText;
   Ref<ImageGraphic> BackgroundImage, ProgressImage, RunnerImage, Icon;
-  Ref<Button> IconButton;
+  Ref<Button> CancelButton;  // shows an icon for the result as soon as the source is complete
 
   void Init(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
   void Cancel();
 
  private:
+  // "Tracked" means that the progress is known.
   enum class State { NotTrackedLoading, TrackedLoading, NotTrackedRendering, TrackedRendering, Canceled, Done };
   State CurrentState() const;
   void Show();
 
   BimSourceProgressTrackerPtr _progressTracker;
-  bool _isWarningEnabled = false;
+  bool _isWarningEnabled = false;  // true if the source has reported an issue
   bool _isCancelled = false;
 };
 
@@ -47,8 +48,8 @@ class BimProgressDetailsController : public Component {
  public:
   static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // the panel's height relative to the screen
 
-  Ref<RectTransform> Root;
-  Ref<SceneObject> Content;
+  Ref<RectTransform> Root;   // the rectangle of the panel
+  Ref<SceneObject> Content;  // the parent of the rows
   Event<> OnMenuHideRequest;
 
   void Init(BimDataProgressTracker& tracker);

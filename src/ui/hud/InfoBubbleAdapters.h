@@ -24,8 +24,8 @@ class SceneToolsBubbleAdapter : public Component, public IIBubbleAdapter {
   void SwitchToolsButtonState(bool isActive) { Bubble->SwitchToolsButtonState(isActive); }
 };
 
-// Shows the bubble for the current callout option. The bubbles for all options are children of this object. One adapter
-// is for placemarks, another one for tags.
+// Shows the bubble for the current callout option. The bubbles for all options are children of this object. One
+// instance is for placemarks, another one for tags.
 class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   void Show(const ICursorState& hitObject, CalloutState state) override;

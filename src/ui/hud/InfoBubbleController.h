@@ -24,17 +24,18 @@ class InfoBubbleController : public Component {
 
   Event<> OnSceneLayersMenuRequested, OnToolsRequested, OnClosePitViewRequested, OnPitViewConfigurationRequested;
 
-  void Init(const Ref<ICursorState>& cursorState, CalloutState anchor);
+  void Init(const Ref<ICursorState>& cursorState, CalloutState anchor);  // anchor: the callout option
   void AddPitViewBubble(IPitViewBubble& bubble);
 
-  void EnableBubble(InfoBubbleState state);
-  void SetDefaultState(InfoBubbleState state);  // shown while the cursor is not on an object
-  void SetPlacemarkBubbleState(CalloutState state);
+  void EnableBubble(InfoBubbleState state);          // shows this kind of bubble after a short delay
+  void SetDefaultState(InfoBubbleState state);       // shown while the cursor is not on an object
+  void SetPlacemarkBubbleState(CalloutState state);  // changes the callout option
   void SetMeasurementSystem(MeasurementSystem measurement);
   void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
   void Show(bool isVisible);
   void Hide() { Show(false); }
   bool IsShown() const { return _isVisible; }
+  // Sets whether the bubbles change when the cursor reaches another object.
   void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
   void OnPlacemarkSelectRequested();  // selects the object that the bubble describes
 
@@ -42,7 +43,7 @@ class InfoBubbleController : public Component {
   void OnEveryFrame() override;
 
  private:
-  bool IsNeedToUpdate() const;
+  bool IsNeedToUpdate() const;  // true if the cursor is on another object, or the bubbles are outdated
   InfoBubbleState CurrentBubbleState() const;
   void SwitchBubble(InfoBubbleState state) {
     const bool isPitViewOpen = _defaultState == InfoBubbleState::PitViewInfoBubble;

@@ -8,6 +8,7 @@
 
 namespace plom {
 
+// Kinds of bubbles. Also used for the kind of object under the cursor: each kind of object has its own kind of bubble.
 enum class InfoBubbleState { SceneToolsBubble, PlacemarkInfoBubble, TagInfoBubble, PitViewInfoBubble };
 
 class InfoBubbleSwitcher : public Component {

@@ -12,17 +12,17 @@
 namespace plom {
 namespace {
 
-// Adds a panel above or below the cursor. The digits of the depth are large, so that users can read them at arm's
-// length without reading glasses.
-PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float heightFromCursor) {
+// Adds a panel above the cursor or, if the offset is negative, below the cursor. The digits of the depth are large, so
+// that users can read them at arm's length without reading glasses.
+PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float offsetFromCursor) {
   constexpr float PANEL_WIDTH = 212, LINE_HEIGHT = 20;           // fits the longest label beside the longest value
   constexpr float DEPTH_TEXT_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits are 3.2 mm high
-  const bool isAbove = heightFromCursor > 0;
+  const bool isAboveCursor = offsetFromCursor > 0;
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   RectOf(panel)
-      .SetPivot({0.5f, isAbove ? 0 : 1})
+      .SetPivot({0.5f, isAboveCursor ? 0 : 1})
       .SetSizeDelta({PANEL_WIDTH, 0})
-      .SetAnchoredPosition({0, heightFromCursor});
+      .SetAnchoredPosition({0, offsetFromCursor});
   panel.Get<ImageGraphic>()->IsHittable = false;
   auto& layout = panel.Add<ListLayout>();
   layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
@@ -113,8 +113,8 @@ std::optional<double> PlacemarkInformationHUDController::GetDepth() const {
   if (_depthIndicatorsType == DepthIndicatorsType::None) return {};
   if (const auto depth = GetDataForPlacemark()) return depth;
   const auto* tagMarker = _cursorState->HitObject()->GetInParents<TagPreviewController>();
-  const auto* indicator = tagMarker ? tagMarker->Object().Get<IIndicatorController>() : nullptr;
-  return indicator ? indicator->GetDepth() : std::nullopt;
+  const auto* depthIndicator = tagMarker ? tagMarker->Object().Get<IIndicatorController>() : nullptr;
+  return depthIndicator ? depthIndicator->GetDepth() : std::nullopt;
 }
 
 std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() const {
@@ -125,9 +125,9 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
   if (_depthIndicatorsType == DepthIndicatorsType::DepthAttribute)
     return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? ValidHeight(placemark->PlacemarkViewModel->Altitude)
                                                                : std::nullopt;
-  const auto* indicator = hitObject.Get<IIndicatorController>();
-  if (!indicator) indicator = placemark->Object().Get<IIndicatorController>();
-  return indicator ? indicator->GetDepth() : std::nullopt;
+  const auto* depthIndicator = hitObject.Get<IIndicatorController>();
+  if (!depthIndicator) depthIndicator = placemark->Object().Get<IIndicatorController>();
+  return depthIndicator ? depthIndicator->GetDepth() : std::nullopt;
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {

@@ -11,7 +11,7 @@ namespace plom {
 class PlacemarkInfoController : public Component {
  public:
   Ref<TextGraphic> DistanceLabel, DistanceText, DepthLabel, DepthValue;
-  Ref<SceneObject> DistanceContainer, DepthContainer;
+  Ref<SceneObject> DistanceContainer, DepthContainer;  // each contains a label and its value
 
   // Hides a line without a text. Hides the panel if both lines have no text.
   void ShowInfo(const std::string& distance, const std::string& depth, const std::string& depthLabelText);
@@ -24,8 +24,9 @@ class PlacemarkInformationHUDController : public Component {
 
   void Init(const Ref<ICursorState>& cursorState, MeasurementSystem measurementSystem,
             DepthIndicatorsType depthIndicatorsType, CalloutState state);
-  void UpdateCursoreState(CalloutState state);  // chooses the panel above or below the cursor: no bubble may cover it
-  void UpdateTranslateCursorInfo();
+  // Chooses the panel above or below the cursor, so that the bubble for this callout option does not cover the panel.
+  void UpdateCursoreState(CalloutState state);
+  void UpdateTranslateCursorInfo();  // shows the labels in the current language
   void Show() const;
   void Hide() const;
 
@@ -33,12 +34,13 @@ class PlacemarkInformationHUDController : public Component {
   void OnEndOfFrame() override;
 
  private:
+  // Return metres above the ground, so negative for underground objects; std::nullopt if no depth is shown.
   std::optional<double> GetDepth() const;
   std::optional<double> GetDataForPlacemark() const;
 
-  std::string _depthPositiveValue, _depthNegativeValue;
+  std::string _depthPositiveValue, _depthNegativeValue;  // labels for objects above and below the ground
   Ref<ICursorState> _cursorState;
-  Ref<PlacemarkInfoController> _currentPlacemarkInfo;
+  Ref<PlacemarkInfoController> _currentPlacemarkInfo;  // the panel in use
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   DepthIndicatorsType _depthIndicatorsType = DepthIndicatorsType::None;
 };

@@ -9,8 +9,8 @@ void SceneHUDController::Initialize(LocationCorrectorsOrchestratorWrapper& corre
   AccuracyIndicator->Initialize(corrections, system, gnssBubbleStateController);
 }
 
-void SceneHUDController::Show(bool hasMap) const {
-  MapButton->Object().SetActive(hasMap);
+void SceneHUDController::Show(bool hasMapButton) const {
+  MapButton->Object().SetActive(hasMapButton);
   Object().Get<Canvas>()->SetEnabled(true);
 }
 void SceneHUDController::Hide() const { Object().Get<Canvas>()->SetEnabled(false); }

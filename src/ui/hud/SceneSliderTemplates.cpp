@@ -7,7 +7,8 @@ namespace {
 
 constexpr float MAXIMUM_TRACK_LENGTH = 190, TRACK_WIDTH = 8, HANDLE_SIZE = 26, ICON_HEIGHT = 36;
 
-// Returns the length of a slider's track. It fits below the button in the corner, also in landscape.
+// Returns the length of a slider's track. With this length, the slider fits below the button in the corner, also in
+// landscape.
 float TrackLength(const Canvas& canvas) {
   constexpr float OTHER_WIDGETS_HEIGHT = 181;
   const Vector2 canvasSize = canvas.SizeInUnits();
@@ -51,13 +52,13 @@ void AddSceneSlider(SceneObject& root, float side, std::string_view icon) {
   slider.Handle = &RectOf(handle.Object());
   slider.FillArea = &RectOf(filledArea);
   auto& dragArea = panel.Object().Add<PointerGesture>();
-  auto& imagesGreyOut = panel.Object().Add<ImagesGreyOut>();
-  // All images except the panel may be dimmed. The slider needs the dark background of the panel.
+  auto& imageDimmer = panel.Object().Add<ImagesGreyOut>();
+  // The panel is never dimmed, because the slider needs its dark background.
   for (auto* image : panel.Object().GetAllInChildren<ImageGraphic>())
-    if (image != &panel) imagesGreyOut.AddConfig(image);
+    if (image != &panel) imageDimmer.AddConfig(image);
   auto& fadeController = panel.Object().Add<SliderFadeController>();
   fadeController.DragArea = &dragArea;
-  fadeController.TransparencyRegulators.push_back(&imagesGreyOut);
+  fadeController.TransparencyRegulators.push_back(&imageDimmer);
   auto& controller = root.Add<SliderController>();
   controller.Slider = &slider;
   controller.DragArea = &dragArea;

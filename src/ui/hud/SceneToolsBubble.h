@@ -15,14 +15,14 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
-  // Adds the number of recordings that are not uploaded yet to the button for tools. Call it once.
+  // Shows the number of recordings that are not uploaded yet on the button for tools. Call this only once.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }
   void Visible(bool state) override { Object().SetActive(state); }
 
   void SceneLayersButtonClick() { OnSceneLayersMenuRequested.Invoke(); }
-  void ToolsButtonClick();  // disables the button until SwitchToolsButtonState(true)
+  void ToolsButtonClick();  // requests the tools, and disables the button until SwitchToolsButtonState(true)
   void OnPlacemarkSelectedButtonClick() { PlacemarkSelectionEvent.Invoke(); }
   void SwitchToolsButtonState(bool isActive) { ToolsButton->SetActive(isActive); }
 };

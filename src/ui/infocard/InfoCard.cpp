@@ -85,7 +85,7 @@ std::string InfoCard::FormatValue(const std::string& value) {
 void InfoCard::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest) {
   PlacemarkId->SetText(model.ValidateHeaderText());
   PlacemarkLayer->SetText(model.ValidateLayerHeaderText());
-  // If there is no layer's name, the placemark's name is as high as the bar.
+  // Without a layer name, the placemark's name gets the full height of the bar.
   if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});
   Symbol->SetSymbol(model.GISSymbolHash, model.MainColor, model.ObjectType);
   PlacemarkColor->SetTint(HexToColor(model.MainColor));
@@ -108,7 +108,7 @@ void InfoCard::ShowRows(std::vector<KeyValue> descriptionData) {
                i + 1 == descriptionData.size());
 }
 
-OccupiedArea InfoCard::TargetArea() const {
+OccupiedArea InfoCard::TargetSheetArea() const {
   if (_isFullScreen || !DisplayOrientation::Instance().IsPortrait()) return OccupiedArea::FullScreen;
   return _hasImage ? OccupiedArea::SeventyFivePercents : OccupiedArea::HalfOfScreen;
 }
@@ -118,7 +118,7 @@ void InfoCard::EnableInfocard() {
   if (!std::exchange(_isSlideInPending, false)) return UpdateLayout();
   SheetAnimator->Initialize(true);
   UpdateSheetWidth();
-  StartRoutine(SheetAnimator->FadeIn(TargetArea()));
+  StartRoutine(SheetAnimator->FadeIn(TargetSheetArea()));
 }
 
 void InfoCard::UpdateSheetWidth() {
@@ -127,11 +127,11 @@ void InfoCard::UpdateSheetWidth() {
   sheet.SetAnchors({0, 0}, {widthRatio, 0});
 }
 
-// Fits the sheet to the orientation at once, without an animation.
+// Fits the sheet to the phone's orientation at once, without an animation.
 void InfoCard::UpdateLayout() {
   if (_isSlideInPending) return;
   UpdateSheetWidth();
-  SheetAnimator->FadeInInstantly(TargetArea());
+  SheetAnimator->FadeInInstantly(TargetSheetArea());
 }
 
 void InfoCard::ExpandToFullScreen() {

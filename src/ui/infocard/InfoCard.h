@@ -26,13 +26,16 @@ class InfoCard : public Component {
   Ref<SceneObject> MenuButtons;
   Ref<DialogScreenController> DeleteDialog;
 
-  // The image may be null. The menu is visible only if the card was opened from the scene and the user has permissions.
+  // The photo may be null. isSceneRequest: true if the card was opened from the scene. Only then, and only with
+  // HasPermissions(), the card has a menu.
   void Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest);
-  void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the rows that were shown
+  void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the previous rows
   void EnableInfocard();                                 // shows the card; the first time, the card slides in
   void DisableInfocard() { Object().SetActive(false); }
   void ClosePreview();
 
+  // Returns true if the user may edit and delete the placemark. Always false for other geometries than points and
+  // lines.
   static bool HasPermissions(const PlacemarkFullDataViewModel& model);
   // Formats an attribute's value: returns the date if the value is a timestamp in milliseconds, otherwise the value
   // itself. Returns both if the value may be a timestamp or another number.
@@ -47,7 +50,7 @@ class InfoCard : public Component {
   void ExpandToFullScreen();
   void ShowDeletionDialogue();
   static Routine SlideOut(Ref<InfoCard> card);
-  OccupiedArea TargetArea() const;
+  OccupiedArea TargetSheetArea() const;  // how much of the screen the sheet covers
 
   bool _hasImage = false;
   bool _isFullScreen = false;

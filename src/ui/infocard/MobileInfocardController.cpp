@@ -32,7 +32,7 @@ void MobileInfocardController::OnDisabled() {
 
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
-  // Reloads the layer if a change is still being sent, because nothing will handle the response.
+  // Reloads the layer if a change is still being sent, because this card can no longer handle the response.
   if (_sending.IsInProgress() && placemarks) placemarks->ReloadLayer(_placemark->SceneLayer);
 }
 
@@ -98,7 +98,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   return nearestDistance;
 }
 
-// Tells the user that the object is too far away for editing. For a line, its nearest vertex counts.
+// Tells the user that the object is too far away for editing. Lines can be edited near any of their vertices.
 void MobileInfocardController::NotifyTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
@@ -106,7 +106,8 @@ void MobileInfocardController::NotifyTooFar() const {
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  // If the placemark is not in the scene, LoadFormData() finds out whether the record was deleted.
+  // Checks the distance only if the placemark is in the scene. Otherwise, LoadFormData() finds out whether the record
+  // was deleted.
   if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
@@ -123,10 +124,10 @@ void MobileInfocardController::OnEditButtonClick() {
 // Loads the descriptions of the attributes, and reloads the record, which a colleague may have changed. While this card
 // is saving changes, the record is not reloaded, as the changes are newer.
 RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormData() {
-  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  const auto attributesTask = AsTask(facade.GetAttributesInfos(LayerAddress()));
+  const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
+  const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
   if (!_sending.IsInProgress()) {
-    const auto reloadTask = AsTask(facade.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    const auto reloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
     RunCoroutine(reloadTask, *this);
     co_yield attributesTask.Run();
     const Until isReloaded{[reloadTask] { return reloadTask.IsCompleted(); }};
@@ -159,16 +160,16 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
 // Opens the form with the record's values. While changes are being saved, the form starts with the changed values.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
-  const bool isBeingSaved = _existingObject && _sending.IsInProgress();
+  const bool areChangesBeingSaved = _existingObject && _sending.IsInProgress();
   const PlacemarkFullPtr shownRecord =
-      isBeingSaved ? _existingObject->CopyRecordWithChanges(_submittedForm) : _placemark;
-  PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shownRecord, attributesInfos);
+      areChangesBeingSaved ? _existingObject->CopyRecordWithChanges(_submittedForm) : _placemark;
+  PlacemarkInitializationViewModel formModel = CreateInitializationModel(placemark, shownRecord, attributesInfos);
   ObjectForm->Enable();
-  ObjectForm->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
+  ObjectForm->Initialize(formModel, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
   _isFormSubmitted = false;
-  if (isBeingSaved) return;
-  model.FullDataViewModel = _placemark;
-  _existingObject.emplace(model, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  if (areChangesBeingSaved) return;
+  formModel.FullDataViewModel = _placemark;
+  _existingObject.emplace(formModel, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
@@ -178,30 +179,32 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   if (vertices.empty())
     throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
   const bool isHeightAbsolute = placemark.IsAbsoluteElevation;
-  const bool isExternalOnly = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
+  const bool isGnssExternalOnly = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
   const PointGeometry& lastVertex = vertices.back();
   const auto* line = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
-  const double altitude = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
-  InitialData initialData{
-      {lastVertex.Latitude, lastVertex.Longitude, altitude}, isHeightAbsolute, isExternalOnly && isHeightAbsolute, {}};
+  const double shownHeight = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
+  InitialData initialData{{lastVertex.Latitude, lastVertex.Longitude, shownHeight},
+                          isHeightAbsolute,
+                          isGnssExternalOnly && isHeightAbsolute,
+                          {}};
   initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(
       isHeightAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
 
   const auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
   recordCopy->Geometry = CopyOf(shownRecord->Geometry);
-  PlacemarkInitializationViewModel model{.FullDataViewModel = recordCopy,
-                                         .AttributesInfos = attributesInfos,
-                                         .HeaderText = _placemark->ValidateHeaderText(),
-                                         .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
-                                         .DataSourceId = _placemark->DataSourceId,
-                                         .CompanyId = _placemark->CompanyId,
-                                         .CompanySlug = _placemark->CompanySlug,
-                                         .DataSourceSlug = _placemark->DataSourceSlug,
-                                         .InitialPointData = initialData,
-                                         .KeepsRecordedHeights = !isHeightAbsolute,
-                                         .IsExistingObject = true};
-  if (isExternalOnly) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  return model;
+  PlacemarkInitializationViewModel formModel{.FullDataViewModel = recordCopy,
+                                             .AttributesInfos = attributesInfos,
+                                             .HeaderText = _placemark->ValidateHeaderText(),
+                                             .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
+                                             .DataSourceId = _placemark->DataSourceId,
+                                             .CompanyId = _placemark->CompanyId,
+                                             .CompanySlug = _placemark->CompanySlug,
+                                             .DataSourceSlug = _placemark->DataSourceSlug,
+                                             .InitialPointData = initialData,
+                                             .KeepsRecordedHeights = !isHeightAbsolute,
+                                             .IsExistingObject = true};
+  if (isGnssExternalOnly) formModel.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  return formModel;
 }
 
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
@@ -257,13 +260,13 @@ void MobileInfocardController::ReloadLayerAndRecord() {
   _recordReloadRoutine = StartRoutine(ReloadRecordRepeatedly());
 }
 
-// Reloads the record several times, as the server may store a change late. Ignores the record while changes are being
-// sent.
+// Reloads the record several times, as the server may store a change late. Ignores a reloaded record while changes are
+// being sent.
 Routine MobileInfocardController::ReloadRecordRepeatedly() {
-  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
+  const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reloadTask = AsTask(facade.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    const auto reloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
     co_yield reloadTask.Run();
     if (_sending.IsInProgress()) continue;
     if (IsRecordDeleted(reloadTask.Exception())) {
@@ -278,8 +281,8 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
     if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
       Preview->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
-    // An administrator may have removed an attribute, so the form must be updated, too.
-    const auto attributesTask = AsTask(facade.GetAttributesInfos(LayerAddress()));
+    // Also updates the fields of an open form, because an administrator may have removed an attribute.
+    const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
     co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
     if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->UpdateAttributes(attributesTask.Result(), *_placemark);

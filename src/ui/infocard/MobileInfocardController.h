@@ -21,7 +21,8 @@ class MobileInfocardController : public Component {
   Ref<PlacemarkCreationMenuController> ObjectForm;
   Ref<Button> CancelButton;  // closes the form
 
-  // The picture and the plane detector may be null.
+  // The picture and the plane detector may be null. isPermissionsVisible: true if the card was opened from the scene.
+  // Otherwise, the user cannot edit or delete the placemark.
   void Initialize(const PlacemarkFullPtr& placemark, const TexturePtr& picture, const Ref<ILoaderController>& loader,
                   const Ref<IArPlaneDetector>& arPlaneDetector,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
@@ -35,8 +36,8 @@ class MobileInfocardController : public Component {
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
   void DeletePlacemark();
-  // Returns the position, raised by the height of the surface at this place. The surface is the ellipsoid or the
-  // terrain, depending on the placemark's heights.
+  // Returns the position, raised by the height of the surface at this place: the ellipsoid for placemarks with absolute
+  // heights, otherwise the terrain.
   Vector3 GetPointRelatedSurface(const Vector3& position) const;
 
   void OnCreated() override;
@@ -46,7 +47,7 @@ class MobileInfocardController : public Component {
  private:
   void Enter(State state);
   void ShowCardAgain();
-  PlacemarkRefPtr CurrentPlacemark() const;  // null if it is not in the scene
+  PlacemarkRefPtr CurrentPlacemark() const;  // null if the placemark is not in the scene
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   void NotifyTooFar() const;
   FeatureLayerAddress LayerAddress() const;
@@ -69,7 +70,7 @@ class MobileInfocardController : public Component {
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
   State _state = State::Infocard;
-  PlacemarkFullPtr _placemark;  // a copy, which is updated when the record is saved or reloaded
+  PlacemarkFullPtr _placemark;  // a copy of the record, updated when the record is saved or reloaded
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
@@ -77,7 +78,7 @@ class MobileInfocardController : public Component {
   PlacemarkCreationDto _submittedForm;            // the form's content when the user last pressed "Done"
   bool _isFormSubmitted = false;                  // the user has pressed "Done" since the form was opened
   bool _isRecordDeleted = false;                  // the record was deleted while the form was open
-  bool _isDeletionRequested = false;              // this user has confirmed the deletion of the record
+  bool _isDeletionRequested = false;              // the user's last request was to delete the record
   RoutineHandle _recordReloadRoutine;
   Sending _sending{*this};
 };

@@ -21,12 +21,12 @@ void AntennaPoleController::OnPoleToggled(bool isEnabled) {
 }
 
 void AntennaPoleController::OnHeightTyped(const std::string& text) {
-  // Ignores an unchanged text. It is rounded to centimetres, so parsing it would change the stored height. Besides,
-  // OnElevationPoleChanged resets the options for the height correction.
-  const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
-  if (height) _pole.Height = *height / 100;
+  // Ignores an unchanged text for two reasons: the text is rounded to centimetres, so parsing it would change the
+  // stored height, and OnElevationPoleChanged resets the options for the height correction.
+  const auto typedCentimetres = text == HeightText() ? std::nullopt : GetHeight(text);
+  if (typedCentimetres) _pole.Height = *typedCentimetres / 100;
   HeightInputField->SetTextSilently(HeightText());
-  if (height) OnElevationPoleChanged.Invoke(_pole);
+  if (typedCentimetres) OnElevationPoleChanged.Invoke(_pole);
 }
 
 void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
@@ -38,9 +38,9 @@ void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
 std::string AntennaPoleController::HeightText() const { return Format("{0:F0} cm", _pole.Height * 100); }
 
 std::optional<float> AntennaPoleController::GetHeight(std::string text) {
-  const auto height = ParseTypedNumber(std::move(text), "cm");
-  if (!height) return {};
-  return std::clamp(static_cast<float>(*height), 0.0f, MAX_POLE_HEIGTH);
+  const auto typedCentimetres = ParseTypedNumber(std::move(text), "cm");
+  if (!typedCentimetres) return {};
+  return std::clamp(static_cast<float>(*typedCentimetres), 0.0f, MAX_POLE_HEIGTH);
 }
 
 AntennaPoleController& AddPoleEditor(SceneObject& list) {

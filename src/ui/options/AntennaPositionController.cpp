@@ -17,7 +17,7 @@ constexpr std::array<Vector3, 7> DEFAULT_OFFSETS{{{0, 0, 0.6f},
 constexpr std::array<Colour, 3> AXIS_COLOURS{{{0.8f, 0.25f, 0.2f, 1}, {0.2f, 0.6f, 0.3f, 1}, ACCENT_COLOUR}};
 constexpr float AXIS_LENGTH = 140;  // canvas units, in the diagram
 
-// Convert between the axes of the stored options and those of the editor.
+// Convert an offset between the axes of the stored options and the editor's axes.
 Vector3 ToEditorAxes(const Vector3& storedOffset) { return {-storedOffset.x, -storedOffset.z, storedOffset.y}; }
 Vector3 ToStoredAxes(const Vector3& editorOffset) { return {-editorOffset.x, editorOffset.z, -editorOffset.y}; }
 
@@ -37,9 +37,9 @@ AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
     SceneObject& axis = AddRectangle(area, "Axis");
     RectOf(axis).SetSizeDelta({2, AXIS_LENGTH});
     axis.SetLocalEuler({0, 0, AXIS_ROTATIONS[i]});
-    auto& line = axis.Add<ImageGraphic>();
-    line.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
-    line.IsHittable = false;
+    auto& axisLine = axis.Add<ImageGraphic>();
+    axisLine.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
+    axisLine.IsHittable = false;
     auto& dot = AddImage(axis, "Dot", AXIS_COLOURS[i]);
     dot.SetSprite(DiscSprite());
     dot.IsHittable = false;
@@ -86,13 +86,13 @@ void AntennaSliderController::OnFirstFrame() {
 }
 
 void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
-  const Vector2 movement = pointer.Position - _dragStart;
+  const Vector2 dragVector = pointer.Position - _dragStart;
   const Rectangle sliderRectangle = RectOf(Object()).ScreenRectangle();
-  // The direction of a drag is clear only after a short distance.
-  if (!_isHorizontalDrag && glm::length(movement) < sliderRectangle.Size().y / 8) return;
-  if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(movement.x) > std::abs(movement.y);
+  // Waits until the drag is long enough to have a clear direction.
+  if (!_isHorizontalDrag && glm::length(dragVector) < sliderRectangle.Size().y / 8) return;
+  if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(dragVector.x) > std::abs(dragVector.y);
   if (*_isHorizontalDrag)
-    SetValue(_value + (pointer.Position.x - pointer.PreviousPosition.x) / (sliderRectangle.Size().x / 2));
+    SetValue(_relativeOffset + (pointer.Position.x - pointer.PreviousPosition.x) / (sliderRectangle.Size().x / 2));
 }
 
 void AntennaSliderController::SetValue(float relativeOffset) {
@@ -100,7 +100,7 @@ void AntennaSliderController::SetValue(float relativeOffset) {
 }
 
 void AntennaSliderController::Show(float relativeOffset, std::string text) {
-  _value = relativeOffset;
+  _relativeOffset = relativeOffset;
   const float handlePosition = (1 + relativeOffset) / 2;
   Bar->SetAnchors({std::min(handlePosition, 0.5f), 0.5f}, {std::max(handlePosition, 0.5f), 0.5f});
   Handle->SetAnchors({handlePosition, 0.5f}, {handlePosition, 0.5f});
@@ -118,7 +118,7 @@ void AntennaPositionController::Init(const AntennaPositionOffset& offset, Measur
   _measurementSystem = measurementSystem;
   _selectedPlacement = offset.AntennaPlacement;
   _offsetsByPlacement = DEFAULT_OFFSETS;
-  Offset() = ToEditorAxes(offset.Offset);
+  SelectedOffset() = ToEditorAxes(offset.Offset);
   for (std::size_t i = 0; i < PlacementButtons.size(); ++i)
     PlacementButtons[i]->Clicked.AddListener(this, [this, i] { UpdateStateButton(static_cast<AntennaPlacement>(i)); });
   Show();
@@ -139,7 +139,7 @@ void AntennaPositionController::UpdateItemsActivity(bool isActive) {
 }
 
 AntennaPositionOffset AntennaPositionController::GetAntennaPositionOffset() const {
-  return {ToStoredAxes(Offset()), _selectedPlacement};
+  return {ToStoredAxes(SelectedOffset()), _selectedPlacement};
 }
 
 void AntennaPositionController::UpdateStateButton(AntennaPlacement placement) {
@@ -149,7 +149,7 @@ void AntennaPositionController::UpdateStateButton(AntennaPlacement placement) {
 }
 
 void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float relativeOffset) {
-  Offset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * relativeOffset;
+  SelectedOffset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * relativeOffset;
   Show();
   OnAntennaPositionOffsetEvent.Invoke(GetAntennaPositionOffset());
 }
@@ -166,8 +166,9 @@ void AntennaPositionController::Show() {
     button.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }
   for (int axis = 0; axis < 3; ++axis)
-    AxisSliders[axis]->Show(Offset()[axis] / MAX_OFFSETS[axis], LengthText(Offset()[axis], _measurementSystem));
-  CoordinateSystem->SetOffset(Offset());
+    AxisSliders[axis]->Show(SelectedOffset()[axis] / MAX_OFFSETS[axis],
+                            LengthText(SelectedOffset()[axis], _measurementSystem));
+  CoordinateSystem->SetOffset(SelectedOffset());
 }
 
 AntennaPositionController& AddAntennaEditor(SceneObject& list) {

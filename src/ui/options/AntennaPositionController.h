@@ -19,14 +19,14 @@ class AntennaSliderController : public Component {
   Ref<SceneObject> Arrows;         // show the drag directions while the value is 0
   Ref<TextGraphic> ValueText;
 
-  void Show(float relativeOffset, std::string text);  // does not raise the event
-  void SetValue(float relativeOffset);
+  void Show(float relativeOffset, std::string text);  // does not raise SliderValueChandedEvent
+  void SetValue(float relativeOffset);                // only raises SliderValueChandedEvent; the listener calls Show()
 
   void OnFirstFrame() override;
 
  private:
   void PointerUpdated(const PointerEvent& pointer);
-  float _value = 0;
+  float _relativeOffset = 0;
   Vector2 _dragStart{0};                  // pixels
   std::optional<bool> _isHorizontalDrag;  // empty until the drag's direction is clear
 };
@@ -48,18 +48,18 @@ class AntennaPositionController : public Component {
   std::array<Ref<AntennaSliderController>, 3> AxisSliders;
   Ref<AntennaCoordinatesSystemController> CoordinateSystem;
 
-  // Shows this offset and adds the listeners. Call it once.
+  // Shows this offset and adds the listeners. Call this only once.
   void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);
   void SetMeasurementSystem(MeasurementSystem system);
-  void UpdateItemsActivity(bool isActive);
+  void UpdateItemsActivity(bool isActive);  // enables or disables the editor
   AntennaPositionOffset GetAntennaPositionOffset() const;
-  void UpdateStateButton(AntennaPlacement placement);
+  void UpdateStateButton(AntennaPlacement placement);  // selects this placement, like a tap on its button
 
  private:
   void UpdateAntennaOffset(std::size_t axis, float relativeOffset);
-  Vector3& Offset() { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
-  const Vector3& Offset() const { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
-  void Show();
+  Vector3& SelectedOffset() { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
+  const Vector3& SelectedOffset() const { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
+  void Show();  // shows the selected placement and its offset
 
   std::array<Vector3, 7> _offsetsByPlacement;  // keeps the user's offset when the placement changes
   AntennaPlacement _selectedPlacement = AntennaPlacement::NearDevice;

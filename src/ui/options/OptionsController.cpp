@@ -24,8 +24,7 @@ void OptionsController::AddRows() {
   AddGnssRows();
 }
 
-// Replaces all texts of the screen by those in the selected language. Like the other options, the language is saved
-// when the screen closes.
+// Shows all texts of the screen in the selected language. Like the other options, the language is not saved yet.
 void OptionsController::ShowSelectedLanguage() {
   SetLanguage(std::string(LanguageCode(_options.Language)));
   Title->SetText(Localise("OptionsMenu/Title"));
@@ -33,7 +32,7 @@ void OptionsController::ShowSelectedLanguage() {
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
   for (const Ref<SceneObject>& list : RowLists) {
     DestroyChildren(*list, false);
-    // The components of new rows are initialised only in an active list.
+    // Activates the list, because the components of new rows are initialised only in an active list.
     list->Parent()->SetActive(true);
   }
   AddRows();
@@ -83,10 +82,10 @@ void OptionsController::OnPause(bool isPaused) {
 }
 
 template <class T>
-OptionWithDialog& OptionsController::AddChoiceOption(OptionRegion region, const char* name, DialogType dialog,
+OptionWithDialog& OptionsController::AddChoiceOption(OptionRegion region, const char* name, DialogType dialogType,
                                                      T ApplicationOptions::*option, Choices choices) {
   auto& row = AddChoiceRow(RowListOf(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
-  row.Init(std::move(choices), static_cast<int>(_options.*option), dialog);
+  row.Init(std::move(choices), static_cast<int>(_options.*option), dialogType);
   row.OnValueChangeEvent.AddListener(this, [this, option](int value) { _options.*option = static_cast<T>(value); });
   return row;
 }
@@ -139,14 +138,14 @@ void OptionsController::AddSystemRows() {
 }
 
 template <class T>
-void OptionsController::AddProviderOption(const char* name, DialogType dialog, Choices builtInProviders,
+void OptionsController::AddProviderOption(const char* name, DialogType dialogType, Choices builtInProviders,
                                           const JsonMap<std::string>& customProviders, T ApplicationOptions::*provider,
                                           std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
   const ProviderChoices providerChoices(std::move(builtInProviders), customProviders);
   auto& row =
       AddChoiceRow(RowListOf(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
   row.Init(providerChoices.AllChoices(),
-           providerChoices.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider), dialog);
+           providerChoices.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider), dialogType);
   row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
     _options.*customProvider = providerChoices.CustomProviderAt(value);
     if (!(_options.*customProvider)) _options.*provider = static_cast<T>(value);
@@ -170,12 +169,12 @@ void OptionsController::AddGnssRows() {
   AddToggleOption(GNSS_REGION, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
   AddToggleOption(GNSS_REGION, "GnssLocation", &Options::IsGnssLocationEnabled);
   _gnssElevationToggle = &AddToggleOption(GNSS_REGION, "GnssElevation", &Options::IsGnssElevationEnabled);
-  // Only ExternalOnly uses the receiver's heights. SetOn() also changes the option.
+  // Only ExternalOnly uses the receiver's heights. So in the other modes, switches off the toggle and its option.
   if (!IsGnssExternalOnly()) _gnssElevationToggle->SetOn(false);
 
-  _pole = &AddPoleEditor(RowListOf(GNSS_REGION));
-  _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsGnssExternalOnly());
-  _pole->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
+  _poleEditor = &AddPoleEditor(RowListOf(GNSS_REGION));
+  _poleEditor->Init(_options.ElevationPole.value_or(ElevationPole()), IsGnssExternalOnly());
+  _poleEditor->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
     _options.ElevationPole = pole;
     UpdateFixedHeightMode();
   });
@@ -183,9 +182,9 @@ void OptionsController::AddGnssRows() {
   _antennaEditor->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
                        IsGnssExternalOnly());
   _antennaEditor->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
-    const bool hadHeightOnPole = _options.PhoneHeightOnPole().has_value();
+    const bool hadPhoneHeightOnPole = _options.PhoneHeightOnPole().has_value();
     _options.AntennaPositionOffset = offset;
-    if (_options.PhoneHeightOnPole().has_value() != hadHeightOnPole) UpdateFixedHeightMode();
+    if (_options.PhoneHeightOnPole().has_value() != hadPhoneHeightOnPole) UpdateFixedHeightMode();
   });
   UpdateGnssRows();
 }
@@ -202,7 +201,7 @@ void OptionsController::UpdateGnssRows() {
   SetRowActive(*_integrationTypeRow, _options.GnssMode != GnssMode::Internal);
   SetRowActive(*_directionCalibrationRow, IsGnssExternalOnly());
   SetRowActive(_gnssElevationToggle->Object(), IsGnssExternalOnly());
-  _pole->UpdateItemsActivity(IsGnssExternalOnly());
+  _poleEditor->UpdateItemsActivity(IsGnssExternalOnly());
   _antennaEditor->UpdateItemsActivity(IsGnssExternalOnly());
 }
 

@@ -20,11 +20,12 @@ class OptionsController : public Component {
   Ref<DialogWindowController> Dialog;
   Ref<TextGraphic> Title;
 
-  // Adds the rows for these options. Call it once, right after creating the screen.
+  // Adds the rows for these options. Call this only once, right after creating the screen.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager);
+  // Returns the options with the user's changes, also if they are not saved yet.
   const ApplicationOptionsViewModel& GetActualData() const { return _options; }
-  void EnableContainer(OptionRegion region);
-  void CloseMenu();  // saves the options; the screen closes even if that fails
+  void EnableContainer(OptionRegion region);  // shows the rows of this tab
+  void CloseMenu();                           // saves the options; the screen closes even if that fails
   void OnEveryFrame() override;
   void OnPause(bool isPaused) override;
 
@@ -37,15 +38,16 @@ class OptionsController : public Component {
   void AddSystemRows();
   void AddGnssRows();
   template <class T>
-  OptionWithDialog& AddChoiceOption(OptionRegion region, const char* name, DialogType dialog,
+  OptionWithDialog& AddChoiceOption(OptionRegion region, const char* name, DialogType dialogType,
                                     T ApplicationOptions::*option, Choices choices);
   Toggle& AddToggleOption(OptionRegion region, const char* name, bool ApplicationOptions::*option);
   template <class T>
-  void AddProviderOption(const char* name, DialogType dialog, Choices builtInProviders,
+  void AddProviderOption(const char* name, DialogType dialogType, Choices builtInProviders,
                          const JsonMap<std::string>& customProviders, T ApplicationOptions::*provider,
                          std::optional<Guid> ApplicationOptionsViewModel::*customProvider);
   void OnPositionModeSwitched();
   void UpdateGnssRows();
+  // Fixes the phone's height if the phone is on a pole. Otherwise, enables the automatic height correction.
   void UpdateFixedHeightMode();
   bool IsGnssExternalOnly() const { return _options.GnssMode == GnssMode::ExternalOnly; }
 
@@ -55,7 +57,7 @@ class OptionsController : public Component {
   GnssMode _gnssModeOfRows = GnssMode::Internal;  // the mode for which the rows are enabled
   Ref<SceneObject> _integrationTypeRow, _directionCalibrationRow;
   Ref<Toggle> _gnssElevationToggle;
-  Ref<AntennaPoleController> _pole;
+  Ref<AntennaPoleController> _poleEditor;
   Ref<AntennaPositionController> _antennaEditor;
   std::optional<bool> _isLayoutLandscape;  // orientation of the current layout
 };

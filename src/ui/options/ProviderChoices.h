@@ -1,4 +1,4 @@
-// One list of the built-in providers and the company's own. The company's providers come last.
+// The choices for map or terrain providers: the built-in providers, followed by the company's own.
 #pragma once
 
 #include "Guid.h"
@@ -20,7 +20,7 @@ class ProviderChoices {
  private:
   Choices _allChoices;
   int _firstCustomIndex;
-  std::vector<Guid> _customIds;
+  std::vector<Guid> _customProviderIds;
 };
 
 }  // namespace plom

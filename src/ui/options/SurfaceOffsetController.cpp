@@ -120,7 +120,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   bar.IsHittable = false;
   RectOf(bar.Object())
       .SetPivot({0.5f, 1})
-      .SetSizeDelta({BAR_WIDTH, 0});  // grows down; Show() rotates it for positive offsets
+      .SetSizeDelta({BAR_WIDTH, 0});  // the bar grows downwards; Show() turns the bar for positive offsets
   controller.OffsetBar = &RectOf(bar.Object());
 }
 

@@ -19,20 +19,20 @@ class SurfaceOffsetController : public Component {
   Ref<RectTransform> OffsetBar;  // starts at the centre and grows upwards for positive offsets
   Ref<TapGesture> TapRecognizer;
 
-  void Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager);  // call it once
+  void Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager);  // call this only once
   void Close();
   static std::string OffsetText(float metres, MeasurementSystem system);
 
  private:
   void SurfaceOffsetChanged(float metres);
-  void OffsetChangedManually(const std::string& text);
+  void OffsetChangedManually(const std::string& text);  // called when the user has typed an offset
   void ResetOffset();
   void Show(float metres) const;
   void Save() const;
 
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  float _offset = 0;
+  float _offset = 0;  // metres
 };
 
 void BuildSurfaceOffsetScreen(SceneObject& root);

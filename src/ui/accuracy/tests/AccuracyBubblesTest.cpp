@@ -42,34 +42,34 @@ class AccuracyBubblesTest : public PlomTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     BuildScene().SetOrigin({-33.5, 151.25});
-    State = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
+    SharedState = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();
     Bubbles = &AddAccuracyBubbles(*canvas);
-    Bubbles->Initialize(CorrectionEvents, MeasurementSystem::Metric, State);
+    Bubbles->Initialize(CorrectionEvents, MeasurementSystem::Metric, SharedState);
     Bubbles->SetAccuracyBubblesVisible(true);
   }
   // Returns what the visible bubble shows, such as "NormalIndicator ±0.02m", or an empty text if all bubbles are
   // hidden.
   std::string VisibleIconAndAccuracy() const {
-    std::string status;
+    std::string iconAndAccuracy;
     for (const auto& bubble :
          {Bubbles->SimpleBubble, Bubbles->ReducedDetailedBubble, Bubbles->ExpandedDetailedBubble}) {
       if (!bubble->Object().IsActive()) continue;
       for (const auto& icon : bubble->StatusIcons)
-        if (icon->IsActive()) status += icon->Name() + " ";
-      status += bubble->Accuracy->Text();
+        if (icon->IsActive()) iconAndAccuracy += icon->Name() + " ";
+      iconAndAccuracy += bubble->Accuracy->Text();
     }
-    return status;
+    return iconAndAccuracy;
   }
-  std::string WaitForStatus(double seconds) {
+  std::string WaitAndReadBubble(double seconds) {
     Wait(seconds + 0.15);
     return VisibleIconAndAccuracy();
   }
 
   Ref<FakeGnss> Receiver;
   LocationCorrectorsOrchestratorWrapper CorrectionEvents;
-  std::shared_ptr<GnssBubbleStateController> State;
+  std::shared_ptr<GnssBubbleStateController> SharedState;
   Ref<GnssAccuracyBubblesController> Bubbles;
 };
 
@@ -90,34 +90,34 @@ TEST_F(AccuracyBubblesTest, ShowsStatusAndAccuracy) {
                          {0, "N/A", "N/A", "LostConnectionIndicator"}}) {
     Receiver->Fix.MetaInfo.HorizontalAccuracy = accuracy;
     Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
-    EXPECT_EQ(WaitForStatus(1), std::string(iconName) + " " + metricText);
+    EXPECT_EQ(WaitAndReadBubble(1), std::string(iconName) + " " + metricText);
     Bubbles->SetMeasurementSystem(MeasurementSystem::Imperial);
-    EXPECT_EQ(WaitForStatus(1), std::string(iconName) + " " + imperialText);
+    EXPECT_EQ(WaitAndReadBubble(1), std::string(iconName) + " " + imperialText);
   }
   Receiver->Fix.MetaInfo.HorizontalAccuracy = 0.02;
   Receiver->Fix.MetaInfo.IsTrusted = false;
   Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
-  EXPECT_EQ(WaitForStatus(1), "UntrustedIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "UntrustedIndicator ±0.02m");
   Receiver->Mode = GnssMode::Internal;
-  EXPECT_EQ(WaitForStatus(1), "InternalDeviceConnectedIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "InternalDeviceConnectedIndicator ±0.02m");
   Receiver->Status = GnssStatus::Disconnected;
-  EXPECT_EQ(WaitForStatus(1), "LostConnectionIndicator ...");
+  EXPECT_EQ(WaitAndReadBubble(1), "LostConnectionIndicator ...");
 }
 
-TEST_F(AccuracyBubblesTest, UncertainSceneShowsNoAccuracy) {
+TEST_F(AccuracyBubblesTest, HidesAccuracyWhileSceneIsUncertain) {
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.MarkSceneUncertain();
-  EXPECT_EQ(WaitForStatus(1), "ValidationDataIndicator ...");
+  EXPECT_EQ(WaitAndReadBubble(1), "ValidationDataIndicator ...");
   accuracyManager.MarkSceneReliable();
-  EXPECT_EQ(WaitForStatus(1), "NormalIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "NormalIndicator ±0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, HidesOldPositionWhileReceiverFails) {
-  EXPECT_EQ(WaitForStatus(0), "NormalIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(0), "NormalIndicator ±0.02m");
   Receiver->IsReadFailing = true;
-  EXPECT_EQ(WaitForStatus(1), "LostConnectionIndicator ...");
+  EXPECT_EQ(WaitAndReadBubble(1), "LostConnectionIndicator ...");
   Receiver->IsReadFailing = false;
-  EXPECT_EQ(WaitForStatus(1), "NormalIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "NormalIndicator ±0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
@@ -129,21 +129,21 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   EXPECT_EQ(Bubbles->ReducedDetailedBubble->DeviceName->Text(), "Rover 7");
   tapBubble(Bubbles->ReducedDetailedBubble);
   const auto& detailedBubble = static_cast<const DetailedAccuracyBubble&>(*Bubbles->ExpandedDetailedBubble);
-  WaitForStatus(0);
+  WaitAndReadBubble(0);
   EXPECT_EQ(detailedBubble.Latitude->Text() + " " + detailedBubble.Elevation->Text(), "-33.8568000° -0.50m");
   Receiver->Fix.Altitude.reset();
   Receiver->Fix.MetaInfo.Gga.Altitude = 0;
-  WaitForStatus(1);
+  WaitAndReadBubble(1);
   EXPECT_EQ(detailedBubble.Elevation->Text(), "N/A");
 
   Rig.Tap(RectOf(*detailedBubble.ChangeSourceButton).ScreenRectangle().Centre());
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Detailed);  // the tap on the button does not reach the bubble
-  WaitForStatus(1);
+  WaitAndReadBubble(1);
   EXPECT_EQ(detailedBubble.DeviceName->Text(), "Mock mode");
   // Without a scene, the height is N/A.
   EXPECT_EQ(detailedBubble.Latitude->Text() + " " + detailedBubble.Elevation->Text(), "-33.5000000° N/A");
   Receiver->Mode = GnssMode::ExternalOnly;
-  WaitForStatus(1);
+  WaitAndReadBubble(1);
   EXPECT_EQ(detailedBubble.Latitude->Text(), "-33.8568000°");
   EXPECT_FALSE(detailedBubble.ChangeSourceButton->IsActive());  // ExternalOnly always shows the latest fix
   tapBubble(Bubbles->ExpandedDetailedBubble);

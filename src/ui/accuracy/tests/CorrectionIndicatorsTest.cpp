@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-struct IdleCorrectors : ILocationCorrectorsOrchestrator {
+struct FakeCorrectors : ILocationCorrectorsOrchestrator {
   void Start() override {}
   void Stop() override {}
   void Resume() override {}
@@ -20,30 +20,30 @@ struct IdleCorrectors : ILocationCorrectorsOrchestrator {
 class CorrectionIndicatorsTest : public PlomTest {
  protected:
   CorrectionIndicatorsTest() {
-    Canvas = SceneObject::Create("Canvas");
-    Canvas->Add<plom::Canvas>();
-    auto& controller = Canvas->Add<CorrectionIndicatorsController>();
+    CanvasObject = SceneObject::Create("Canvas");
+    CanvasObject->Add<plom::Canvas>();
+    auto& controller = CanvasObject->Add<CorrectionIndicatorsController>();
     controller.PositionIndicator = AddIndicator();
     controller.DirectionIndicator = AddIndicator();
     controller.HeightIndicator = HeightIndicator = AddIndicator();
     controller.Initialize(CorrectionEvents);
   }
   Ref<CorrectionIndicator> AddIndicator() {
-    auto& image = AddImage(*Canvas, "lamp");
+    auto& image = AddImage(*CanvasObject, "lamp");
     auto& indicator = image.Object().Add<CorrectionIndicator>();
     indicator.LampImage = &image;
     return &indicator;
   }
 
-  const std::shared_ptr<IdleCorrectors> Correctors = std::make_shared<IdleCorrectors>();
+  const std::shared_ptr<FakeCorrectors> Correctors = std::make_shared<FakeCorrectors>();
   LocationCorrectorsOrchestratorWrapper CorrectionEvents{Correctors};
-  Ref<SceneObject> Canvas;
+  Ref<SceneObject> CanvasObject;
   Ref<CorrectionIndicator> HeightIndicator;
 };
 
 // An indicator lights up for one second. Another correction during this time does not change its colour.
 TEST_F(CorrectionIndicatorsTest, LitHeightIndicatorKeepsItsColour) {
-  const auto& controller = *Canvas->Get<CorrectionIndicatorsController>();
+  const auto& controller = *CanvasObject->Get<CorrectionIndicatorsController>();
   int correctionCount = 0;
   const auto subscription = CorrectionEvents.OnCorrection.Subscribe([&] { ++correctionCount; });
   Correctors->OnArHeightCorrected.Invoke(1.5f);
@@ -56,7 +56,7 @@ TEST_F(CorrectionIndicatorsTest, LitHeightIndicatorKeepsItsColour) {
   EXPECT_EQ(HeightIndicator->LampImage->Tint(), controller.GnssHeightIndicationColor);
   EXPECT_EQ(correctionCount, 3);
 
-  Canvas->SetActive(false);
+  CanvasObject->SetActive(false);
   EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
 }
 

@@ -1,4 +1,4 @@
-// Tests what the user sees while building models are loaded.
+// Tests what the user sees while building models are being loaded.
 #include "BimLoadProgressManager.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
@@ -43,8 +43,8 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   const auto tracker = StartLoad();
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // there is no bar until the load has a source
-  const auto doors = AddSource(*tracker, "doors"), walls = AddSource(*tracker, "walls"),
-             roof = AddSource(*tracker, "roof");
+  const auto doorsSource = AddSource(*tracker, "doors"), wallsSource = AddSource(*tracker, "walls"),
+             roofSource = AddSource(*tracker, "roof");
   tracker->CompleteSetup();
   Wait(0.7);
   ASSERT_NE(FindObject("BimProgressBar"), nullptr);
@@ -55,15 +55,15 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // the bar is hidden while the details are open
 
   EXPECT_EQ(StateOfSource("doors"), "Downloading");
-  doors->TrackNodeLoadProgress("doors", 0.5f);
+  doorsSource->TrackNodeLoadProgress("doors", 0.5f);
   EXPECT_EQ(FindObject("doors")->Get<BimDataSourceProgressController>()->ProgressImage->FillAmount(), 0.5f);
-  doors->TrackNodeLoadProgress("doors", 1);
+  doorsSource->TrackNodeLoadProgress("doors", 1);
   EXPECT_EQ(StateOfSource("doors"), "Preparing");
-  doors->ForceComplete("doors");
+  doorsSource->ForceComplete("doors");
   EXPECT_EQ(StateOfSource("doors"), "Done");
-  walls->ReportIssue("walls");
+  wallsSource->ReportIssue("walls");
   EXPECT_EQ(StateOfSource("walls"), "Some parts could not be loaded");
-  FindObject("roof")->Get<BimDataSourceProgressController>()->IconButton->Click();
+  FindObject("roof")->Get<BimDataSourceProgressController>()->CancelButton->Click();
   EXPECT_EQ(StateOfSource("roof"), "Cancelled");
 
   EXPECT_TRUE(tracker->IsCompleted());
@@ -75,16 +75,17 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
-// When the details open, the application closes other screens. It opens them again only after OnHideDetailsRequested.
+// While the details are open, the application hides its other screens. OnHideDetailsRequested shows them again, also if
+// the user opens the details just after the load has ended.
 TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
   int hideRequestCount = 0;
   ProgressManager->OnHideDetailsRequested.AddListener(RoutineHost.Get(), [&] { ++hideRequestCount; });
   for (const bool wereDetailsOpened : {false, true}) {
     const auto tracker = StartLoad();
-    const auto doors = AddSource(*tracker, "doors");
+    const auto doorsSource = AddSource(*tracker, "doors");
     tracker->CompleteSetup();
     if (wereDetailsOpened) ProgressManager->ShowProgressDetails(), ProgressManager->HideProgressDetails();
-    doors->ForceComplete("doors");
+    doorsSource->ForceComplete("doors");
     Wait(0.7);
     EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereDetailsOpened;
   }
@@ -95,7 +96,7 @@ TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
 
 TEST_F(BimProgressTest, DetailsShowOnlyNewestLoad) {
   const auto oldLoad = StartLoad();
-  const auto doors = AddSource(*oldLoad, "doors");
+  const auto doorsSource = AddSource(*oldLoad, "doors");
   ProgressManager->ShowProgressDetails();
   const auto newLoad = StartLoad();
   AddSource(*newLoad, "walls");
@@ -104,7 +105,7 @@ TEST_F(BimProgressTest, DetailsShowOnlyNewestLoad) {
   EXPECT_EQ(FindComponents<BimProgressDetailsController>(true).size(), 1u);
   EXPECT_EQ(FindObject("doors"), nullptr);
   oldLoad->CompleteSetup();
-  doors->ForceComplete("doors");
+  doorsSource->ForceComplete("doors");
   ProgressManager->HideProgressDetails();
   Wait(0.7);
   EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load continues

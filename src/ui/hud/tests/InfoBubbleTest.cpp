@@ -21,7 +21,7 @@ struct TestCursor : Component, ICursorState {
   bool IsGazingAtObject() const override { return static_cast<bool>(TargetObject); }
 };
 
-struct TestIndicator : Component, IIndicatorController {
+struct TestDepthIndicator : Component, IIndicatorController {
   std::optional<double> Depth;
   std::optional<double> GetDepth() const override { return Depth; }
 };
@@ -178,7 +178,8 @@ TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
   }
 }
 
-// Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first one.
+// Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first part with
+// this record.
 TEST_F(InfoBubbleTest, TapSelectsPipePartUnderCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
   const auto farPart = AddPlacemark("Water", "far part"), nearPart = AddPlacemark("Water", "near part");
@@ -224,13 +225,13 @@ TEST_F(InfoBubbleTest, ShowsDistanceAndDepthAtTheCursor) {
   };
   const auto pipe = AddPlacemark("Water", "pipe"), wall = SceneObject::Create("wall");
   Cursor->Hit.Point = {3, -7, 4};
-  pipe->Add<TestIndicator>().Depth = -1.5;
+  pipe->Add<TestDepthIndicator>().Depth = -1.5;
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
   EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Depth 1.5m ");
   EXPECT_TRUE(hud.PanelBelowCursor->Object().IsActive());
   EXPECT_EQ((PointCursorAt(wall, 0.1), visibleTexts()), "Distance 5m ");
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
-  pipe->Get<TestIndicator>()->Depth = 0.4;
+  pipe->Get<TestDepthIndicator>()->Depth = 0.4;
   EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Height 0.4m ");
   EXPECT_TRUE(hud.PanelAboveCursor->Object().IsActive() && !hud.PanelBelowCursor->Object().IsActive());
   EXPECT_EQ((PointCursorAt(nullptr, 0.1), visibleTexts()), "");
@@ -245,7 +246,7 @@ TEST_F(InfoBubbleTest, DepthIsLargeAndFitsInEachLanguage) {
       for (const float depth : {-14.88f, 14.88f}) {
         SetLanguage(language);
         hud.UpdateTranslateCursorInfo();
-        pipe->GetOrAdd<TestIndicator>().Depth = depth;
+        pipe->GetOrAdd<TestDepthIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
         hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
         PointCursorAt(pipe, 0.1);

@@ -44,7 +44,7 @@ class InfocardTest : public DemoSceneTest {
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
-  // Taps the form's cross. The form asks whether to discard the input: the answer is yes if isConfirmed, otherwise no.
+  // Taps the form's cross, and answers the question whether to discard the input: isConfirmed means yes.
   void CancelForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
     ASSERT_TRUE(Card->ObjectForm->Dialog->Object().IsActive());
@@ -71,7 +71,7 @@ class InfocardTest : public DemoSceneTest {
     Rig.MoveTo(from + pixels);
     Rig.Release(from + pixels);
   }
-  // Runs frames until the condition is true. The phone's clock does not advance, however long the server takes.
+  // Runs frames until the condition is true. The phone's clock stands still, even if the server needs much time.
   bool RunWithStoppedClock(const std::function<bool()>& condition) {
     for (int frame = 0; frame < 500'000 && !condition(); ++frame) Rig.RunFrames(1, 0);
     return condition();
@@ -84,7 +84,7 @@ class InfocardTest : public DemoSceneTest {
   Ref<MobileInfocardController> Card;
 };
 
-TEST_F(InfocardTest, ShowsAttributesAndPermittedMenu) {
+TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
   OpenCard("Hydrant 3");
   EXPECT_EQ(Card->Preview->PlacemarkId->Text(), "Hydrant 3");
   std::vector<std::string> keys;
@@ -148,10 +148,10 @@ TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  const int searchCount = RequestCount("/placemarks/inradius");
+  const int searchCountBefore = RequestCount("/placemarks/inradius");
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCount; }))
+  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCountBefore; }))
       << "the scene shows the old state";
 }
 
@@ -234,7 +234,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
       if (auto* line = FindComponent<TemplateLineRenderer>()) {
         CameraObject->SetPosition(groundPosition + Vector3(0.5f, USER_HEIGHT, 0));
         line->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
-        Rig.Wait(15);  // by then, the pointer has followed the user
+        Rig.Wait(15);  // by then, the placement pointer has followed the user
         Card->ObjectForm->VertexButtons[1]->Click();
       } else {
         Drag({0, 100}, {40, 300});  // starts beside the handle that changes the height
@@ -260,9 +260,9 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
   }
 }
 
-// The record has a height, but its geometry has none. The form's pointer must start at the height where the scene shows
-// the object.
-TEST_F(InfocardTest, FormPlacesPointerAtShownObject) {
+// The record has a height, but its geometry has none. The placement pointer must start at the height at which the scene
+// shows the object.
+TEST_F(InfocardTest, PlacementPointerStartsAtShownHeight) {
   CameraObject->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
   OpenCard("Flat valve");
@@ -270,7 +270,7 @@ TEST_F(InfocardTest, FormPlacesPointerAtShownObject) {
   EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y, ShownPlacemark->Placemark().Position().y, 0.05);
 }
 
-TEST_F(InfocardTest, LateSaveFailureKeepsFormClosed) {
+TEST_F(InfocardTest, FormStaysClosedAfterLateSaveFailure) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
@@ -289,10 +289,10 @@ TEST_F(InfocardTest, LateSaveFailureKeepsFormClosed) {
   EXPECT_FALSE(Card->ObjectForm->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
-  std::vector<std::string> remarks;  // the card must already show the saved values
+  std::vector<std::string> shownRemarks;  // the attribute was saved, so the card must show its new value
   for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
-    if (row->Key() == "Remarks") remarks.push_back(row->Value());
-  EXPECT_EQ(remarks, std::vector<std::string>{"Leaks"});
+    if (row->Key() == "Remarks") shownRemarks.push_back(row->Value());
+  EXPECT_EQ(shownRemarks, std::vector<std::string>{"Leaks"});
 }
 
 TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
@@ -320,17 +320,18 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   EXPECT_EQ(*FindIn(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
 }
 
-// The first move of the object must not be lost, even if its response is late or a failure.
+// The user moves the object again while its first move is still being saved. Both moves must be saved, even if the
+// first request fails.
 TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
-  for (const int lateStatus : {0, 500}) {
-    SCOPED_TRACE(lateStatus);
+  for (const int delayedResponseStatus : {0, 500}) {
+    SCOPED_TRACE(delayedResponseStatus);
     OpenCard("Hydrant 3");
     const auto recordBefore = LoadRecord();
     OpenForm();
     Notifications->Texts.clear();
-    FindField("Remarks").SetText(lateStatus == 0 ? "Leaks" : "Dry");
+    FindField("Remarks").SetText(delayedResponseStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
-    Server.AddFault({.Path = "/position", .Status = lateStatus, .DelaySeconds = 600, .Times = 1});
+    Server.AddFault({.Path = "/position", .Status = delayedResponseStatus, .DelaySeconds = 600, .Times = 1});
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
@@ -345,7 +346,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     CancelForm();
     EXPECT_TRUE(Card->IsBeingChanged());
     OpenForm();
-    EXPECT_EQ(FindField("Remarks").Text(), lateStatus == 0 ? "Leaks" : "Dry");
+    EXPECT_EQ(FindField("Remarks").Text(), delayedResponseStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
     Card->ObjectForm->DoneButton->Click();
     Server.ClearFaults();
@@ -354,7 +355,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                                 {recordAfter->Latitude, recordAfter->Longitude}),
                 2, 0.05);
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
+    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), delayedResponseStatus == 0 ? "Leaks" : "Dry");
   }
 }
 
@@ -383,15 +384,15 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   EXPECT_EQ(Notifications->LastText(), "The object was deleted.");
 }
 
-TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
+TEST_F(InfocardTest, SavingFormKeepsColleaguesChanges) {
   OpenCard("Hydrant 3");
   OpenForm();
   const PlacemarkFullPtr recordBefore = LoadRecord();
   Run(ColleaguesApi().UpdatePlacemarkAttributes(LayerAddress(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition movedDown{recordBefore->Latitude, recordBefore->Longitude,
-                              recordBefore->Altitude.value_or(0) - 0.7};
+  const NewPosition loweredPosition{recordBefore->Latitude, recordBefore->Longitude,
+                                    recordBefore->Altitude.value_or(0) - 0.7};
   Run(ColleaguesApi().EditPosition(LayerAddress(), recordBefore->Id,
-                                   std::make_shared<PointDto>(movedDown, std::nullopt)))
+                                   std::make_shared<PointDto>(loweredPosition, std::nullopt)))
       .Wait();
   FindField("Owner").SetText("City");
   Drag({0, 200});
@@ -407,7 +408,7 @@ TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
   EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                               {recordAfter->Latitude, recordAfter->Longitude}),
               1, CENTIMETRE);
-  EXPECT_NEAR(recordAfter->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
+  EXPECT_NEAR(recordAfter->Altitude.value_or(0), *loweredPosition.AltOrNull, CENTIMETRE);
   OpenCard("Hydrant 3");
   EXPECT_EQ(RowValue("Remarks"), "Leaks");
 }
@@ -526,8 +527,9 @@ TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// If another user takes over the phone, the card is destroyed without being closed. Its pointer must also disappear.
-TEST_F(InfocardTest, DestroyingCardRemovesItsPointer) {
+// If another user takes over the phone, the card is destroyed without being closed. Its placement pointer must also
+// disappear.
+TEST_F(InfocardTest, DestroyingCardRemovesPlacementPointer) {
   OpenCard("Hydrant 3");
   OpenForm();
   EXPECT_TRUE(FindComponent<TemplatePointer>());

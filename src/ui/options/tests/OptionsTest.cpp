@@ -38,8 +38,8 @@ class OptionsTest : public PlomTest {
   // Opens the dialog of a row and selects the entry with this index, like a user.
   static void Select(OptionsController& screen, std::string_view name, int choiceIndex) {
     FindRow<OptionWithDialog>(screen, name).EnableDialog();
-    for (auto* field : screen.Dialog->Object().GetAllInChildren<DialogField>(true))
-      if (choiceIndex-- == 0) return field->OnButtonClickDown();
+    for (auto* choice : screen.Dialog->Object().GetAllInChildren<DialogField>(true))
+      if (choiceIndex-- == 0) return choice->OnButtonClickDown();
   }
 
   const std::shared_ptr<ApplicationOptionsManager> Options = std::make_shared<ApplicationOptionsManager>(
@@ -47,7 +47,7 @@ class OptionsTest : public PlomTest {
       SessionProperties());
 };
 
-TEST_F(OptionsTest, SavesChangesOnlyWhenScreenCloses) {
+TEST_F(OptionsTest, AppliesAndSavesChangesWhenScreenCloses) {
   OptionsController& screen = OpenOptionsScreen();
   std::string raisedEvents;
   Options->OnMeasurementSystemChanged.AddListener(RoutineHost.Get(),
@@ -105,9 +105,9 @@ TEST_F(OptionsTest, SavesEveryOption) {
   Options->UpdateOptions(options);
   OptionsController& screen = OpenOptionsScreen();
   int changedRowCount = 0;
-  const auto expectChange = [&](const SceneObject& row, const auto& change) {
+  const auto expectChange = [&](const SceneObject& row, const auto& changeRow) {
     const std::string optionsBefore = ToJson(screen.GetActualData());
-    change();
+    changeRow();
     EXPECT_NE(ToJson(screen.GetActualData()), optionsBefore) << row.Name();
     ++changedRowCount;
   };
@@ -119,14 +119,14 @@ TEST_F(OptionsTest, SavesEveryOption) {
     auto* row = &FindRow<OptionWithDialog>(screen, rowName);
     const std::string currentChoice = row->GetActiveFieldName();
     row->EnableDialog();
-    const auto fields = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
-    const auto otherField = std::ranges::find_if(fields, [&](const auto* field) {
-      return field->Object().template GetInChildren<TextGraphic>(true)->Text() != currentChoice;
+    const auto choices = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
+    const auto otherChoice = std::ranges::find_if(choices, [&](const auto* choice) {
+      return choice->Object().template GetInChildren<TextGraphic>(true)->Text() != currentChoice;
     });
-    if (otherField == fields.end())
-      screen.Dialog->CloseDialog();  // the dialog has no other choice, as for the terrain provider
+    if (otherChoice == choices.end())
+      screen.Dialog->CloseDialog();  // there is only one choice, as for the terrain provider
     else
-      expectChange(row->Object(), [&] { (*otherField)->OnButtonClickDown(); });
+      expectChange(row->Object(), [&] { (*otherChoice)->OnButtonClickDown(); });
   }
   for (auto* row : screen.Object().GetAllInChildren<Toggle>(true))
     expectChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
@@ -165,8 +165,9 @@ TEST_F(OptionsTest, SelectsBuiltInAndCustomMapProviders) {
 TEST_F(OptionsTest, EnablesReceiverOptionsInExternalModes) {
   OptionsController& screen = OpenOptionsScreen();
   const auto isRowActive = [&](const char* row) {
-    const auto* group = screen.Object().FindByPath("Screen/GnssRegionList/Content")->FindChild(row)->Get<CanvasGroup>();
-    return !group || group->Interactable;
+    const auto* canvasGroup =
+        screen.Object().FindByPath("Screen/GnssRegionList/Content")->FindChild(row)->Get<CanvasGroup>();
+    return !canvasGroup || canvasGroup->Interactable;
   };
   const auto activeRows = [&] {
     std::string rowNames;
@@ -195,8 +196,8 @@ TEST_F(OptionsTest, EnablesReceiverOptionsInExternalModes) {
   EXPECT_FALSE(screen.GetActualData().IsFixedHeightEnabled || screen.GetActualData().IsGnssElevationEnabled);
 }
 
-// If the user leaves a field or dialog without a change, the height correction and the use of the receiver's heights
-// stay as they are.
+// If the user leaves a field or a dialog without a change, the options that depend on its value must not change,
+// either.
 TEST_F(OptionsTest, UnchangedInputChangesNoOption) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
@@ -263,10 +264,10 @@ TEST_F(OptionsTest, OnlyHorizontalDragsMoveAntennaSlider) {
   const auto dragSlider = [&](const Vector2& movement) {
     LayOutNow(screen.Object());
     slider.Object().GetInParents<ScrollView>()->ScrollTo(RectOf(slider.Object()));
-    const Vector2 start = RectOf(slider.Object()).ScreenRectangle().Centre();
-    Rig.Press(start);
-    for (int i = 1; i <= 10; ++i) Rig.MoveTo(start + movement * (static_cast<float>(i) / 10));
-    Rig.Release(start + movement);
+    const Vector2 dragStart = RectOf(slider.Object()).ScreenRectangle().Centre();
+    Rig.Press(dragStart);
+    for (int i = 1; i <= 10; ++i) Rig.MoveTo(dragStart + movement * (static_cast<float>(i) / 10));
+    Rig.Release(dragStart + movement);
     return screen.GetActualData().AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.x;
   };
   EXPECT_EQ(dragSlider({20, -120}), 0);
@@ -279,8 +280,8 @@ TEST_F(OptionsTest, SurfaceOffsetCanBeTypedDraggedAndReset) {
   screen.OffsetInputField->EditEnded.Invoke("1,5M");
   EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
   LayOutNow(screen.Object());
-  const auto& bar = *screen.OffsetBar;  // grows upwards from the centre
-  EXPECT_GT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
+  const auto& offsetBar = *screen.OffsetBar;  // grows upwards from the centre
+  EXPECT_GT(offsetBar.ScreenRectangle().Centre().y, RectOf(*offsetBar.Object().Parent()).ScreenRectangle().Centre().y);
   screen.OffsetInputField->EditEnded.Invoke("nothing");
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
   const Vector2 scaleCentre = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
