@@ -42,7 +42,7 @@ Async<HttpResponsePtr> SendAndCheckStatus(HttpRequest request, SessionPtr sessio
   throw RequestFailure(ErrorReason("The server answered " + status + "."), response);
 }
 
-// Sends a request and parses the response. If an argument is missing, the returned operation fails, not this call.
+// Sends a request and parses the response. If an argument is missing, does not throw, but returns a failed operation.
 template <class T>
 Async<T> SendAndParse(RestClient client, RestRequest restRequest, std::stop_token stop) {
   HttpRequest request = client.Build(std::move(restRequest));
@@ -51,7 +51,7 @@ Async<T> SendAndParse(RestClient client, RestRequest restRequest, std::stop_toke
 }
 
 // Requests the nodes of these scene layers. Sends several requests for many layers, as some servers refuse URLs of
-// 2,048 characters or more. Removes the metadata of nodes whose metadata has a missing or unknown NodeType.
+// 2,048 characters or more. If the NodeType in its metadata is missing or unknown, returns a node without metadata.
 Async<std::vector<BimNodeViewModel>> RequestNodes(RestClient client, RestRequest restRequest,
                                                   std::vector<Guid> sceneLayers, std::stop_token stop) {
   constexpr std::size_t MAX_LAYERS_PER_REQUEST = 30;
@@ -109,17 +109,17 @@ Async<BytesPtr> DownloadFile(RestClient client, RestRequest restRequest, std::st
   HttpRequest request = client.Build(std::move(restRequest));
   request.ConnectTimeoutSeconds = 0;
   request.IdleTimeoutSeconds = DOWNLOAD_IDLE_TIMEOUT;
-  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // sends no access token to the storage server
-  const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(onProgress));
-  const std::shared_ptr<void> endGuard(nullptr, [progress](void*) { progress->End(); });
-  request.OnDownloadProgress = [progress](std::uint64_t bytes, std::uint64_t total) {
-    progress->OnBytesReceived(bytes, total);
+  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the redirect's server gets no access token
+  const auto downloadProgress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(onProgress));
+  const std::shared_ptr<void> endProgressOnExit(nullptr, [downloadProgress](void*) { downloadProgress->End(); });
+  request.OnDownloadProgress = [downloadProgress](std::uint64_t bytes, std::uint64_t total) {
+    downloadProgress->OnBytesReceived(bytes, total);
   };
 
   for (int attemptsLeft = MAX_DOWNLOAD_ATTEMPTS; attemptsLeft > 0;) {
     try {
       const HttpResponsePtr response = co_await SendAndCheckStatus(request, client.Session(), stop);
-      progress->ReportRatio(1);
+      downloadProgress->ReportRatio(1);
       co_return BytesPtr(response, &response->Body);
     } catch (...) {
       if (!IsConnectionLost(std::current_exception())) throw;

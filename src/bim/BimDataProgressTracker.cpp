@@ -41,7 +41,7 @@ void BimSourceProgressTracker::SetChunkCount(const std::string& nodeId, int coun
   const auto node = _progressByNode.find(nodeId);
   if (node == _progressByNode.end()) return;
   node->second.TotalChunks = count;
-  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // another load has downloaded the node
+  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // if another load has downloaded the node
 }
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
@@ -108,8 +108,8 @@ void BimDataProgressTracker::CompleteSetup() {
 }
 
 void BimDataProgressTracker::CancelLoad() {
-  const auto trackers = _sourceTrackers;
-  for (const auto& [slug, tracker] : trackers) tracker->CancelLoad();
+  const auto trackersToCancel = _sourceTrackers;  // a copy, as each cancelled tracker is removed from _sourceTrackers
+  for (const auto& [slug, tracker] : trackersToCancel) tracker->CancelLoad();
   CompleteSetup();
 }
 

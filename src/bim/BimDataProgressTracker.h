@@ -1,4 +1,4 @@
-// Track the progress while models are loaded, for each source and in total. Only for the main thread.
+// These classes track the progress while models are loaded: for each source, and in total. Only for the main thread.
 #pragma once
 
 #include <map>
@@ -22,7 +22,8 @@ struct BimNodeEndedMessage {
   bool HasFailed;
 };
 
-// Tracks the nodes of one source. Progress is a number from 0 to 1.
+// Tracks the progress of one source, from 0 to 1: LoadProgress() of the downloads, and RenderProgress() of the chunks
+// that are added to the scene.
 class BimSourceProgressTracker : public Subscriber, public std::enable_shared_from_this<BimSourceProgressTracker> {
  public:
   BimSourceProgressTracker(std::string sourceSlug, const std::vector<BimNodeViewModel>& nodes, MessageHub& hub);
@@ -75,7 +76,7 @@ class BimDataProgressTracker : public Subscriber {
   BimSourceProgressTrackerPtr CreateSourceTracker(const BimSourceViewModel& source,
                                                   const std::vector<BimNodeViewModel>& nodes);
   BimSourceProgressTrackerPtr GetSourceTracker(const std::string& sourceSlug) const;  // nullptr if unknown
-  // Must be called when all sources have responded. The load cannot be complete before.
+  // Call it when each source's list of nodes has been loaded or has failed. The load cannot complete earlier.
   void CompleteSetup();
   void CancelLoad();  // cancels all sources
   bool IsCompleted() const { return _isCompleted; }

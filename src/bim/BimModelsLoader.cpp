@@ -42,7 +42,7 @@ bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges
 std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
 
 void BimModelsLoader::LogFailure(const std::string& message, const std::exception_ptr& cause) {
-  if (!_failureThrottle.ShouldLog(message + MessageOf(cause))) return;
+  if (!_failureLogThrottle.ShouldLog(message + MessageOf(cause))) return;
   try {
     try {
       std::rethrow_exception(cause);
@@ -75,7 +75,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  // Searches for the progress display already here, because the search is slow in a scene with thousands of placemarks.
+  // Searches for the progress display now, as the search is slow later, when the scene has thousands of placemarks.
   _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
@@ -95,12 +95,12 @@ void BimModelsLoader::AddMeshBuilders() {
   dependencies.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
     HandleUnreadableNode(node.CompositeId, failure);
   };
-  const auto object = SceneObject::Create("BimMeshBuilders", &Object());
+  const auto buildersObject = SceneObject::Create("BimMeshBuilders", &Object());
   for (const auto& [type, budget] : {std::pair(BimNodeType::IModel, IMODEL_BUDGET),
                                      {BimNodeType::I3sMesh, I3S_BUDGET},
                                      {BimNodeType::GlbModel, GLB_BUDGET}}) {
     dependencies.BinConverter = _nodeBinConverters.at(type);
-    object->Add<MeshBuilder>(dependencies, budget);
+    buildersObject->Add<MeshBuilder>(dependencies, budget);
   }
 }
 
@@ -135,10 +135,10 @@ Routine BimModelsLoader::RunLoad(RequestPtr request, std::function<void()> onCom
     const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
     if (!_progressDisplay) _progressDisplay = FindComponent<IBimLoadProgressManager>();
     if (_progressDisplay) _progressDisplay->SetupNewProgress(tracker);
-    std::vector<RoutineHandle> nodeRequests;
+    std::vector<RoutineHandle> sourceRoutines;
     for (const BimSourceViewModel& source : _cachedBimSources)
-      nodeRequests.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
-    while (std::ranges::any_of(nodeRequests, &RoutineHandle::IsRunning)) co_yield NextFrame{};
+      sourceRoutines.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
+    while (std::ranges::any_of(sourceRoutines, &RoutineHandle::IsRunning)) co_yield NextFrame{};
     tracker->CompleteSetup();
     while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
     if (!tracker->IsCompleted()) tracker->CancelLoad();
@@ -164,16 +164,16 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
                                             BimDataProgressTrackerPtr tracker) {
   const int radius =
       source.Type == BimSourceType::SceneService ? SCENE_SERVICE_LOADING_RADIUS_IN_METERS : LOADING_RADIUS_IN_METERS;
-  const auto nodesRequest =
+  const auto nodeListRequest =
       request->Box ? _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
                                                          *request->Box, request->Layers, true, request->Stop)
                    : _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
                                                          request->LoadCenter, radius, request->Layers, request->Stop);
-  co_yield nodesRequest;
+  co_yield nodeListRequest;
   if (request->Stop.stop_requested()) co_return;
   std::vector<BimNodeViewModel> nodes;
   try {
-    nodes = nodesRequest.Result();
+    nodes = nodeListRequest.Result();
     _missingModels.erase(source.Slug);
   } catch (...) {
     HandleListFailure(
@@ -182,7 +182,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   if (nodes.empty()) co_return;
 
   const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
-  std::vector<std::string> loadingIds;
+  std::vector<std::string> loadingNodeIds;
   for (const BimNodeViewModel& node : nodes) {
     const auto existingNode = _nodes.find(node.CompositeId);
     if (existingNode != _nodes.end() && existingNode->second.RemainingChunks == 0) {
@@ -193,7 +193,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
       sourceTracker->ReportIssue(node.CompositeId);
       continue;
     }
-    loadingIds.push_back(node.CompositeId);
+    loadingNodeIds.push_back(node.CompositeId);
     if (existingNode != _nodes.end()) {  // the node is already being loaded
       if (const auto count = existingNode->second.RemainingChunks)
         sourceTracker->SetChunkCount(node.CompositeId, *count);
@@ -204,8 +204,8 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
     StartRoutine(LoadBimNodeData(request, std::make_shared<const BimNodeViewModel>(node), sourceTracker,
                                  newNode.Stop.get_token()));
   }
-  sourceTracker->OnCancelled.AddListener(this, [this, loadingIds](const std::string&) {
-    for (const std::string& id : loadingIds)
+  sourceTracker->OnCancelled.AddListener(this, [this, loadingNodeIds](const std::string&) {
+    for (const std::string& id : loadingNodeIds)
       if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks != 0)
         RemoveNode(id, false);
   });
@@ -213,9 +213,9 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
 
 Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
                                          std::stop_token stop) {
-  const auto startDownload = [&](BimNodeResourceType type, ProgressTrackerDelegate progress) {
+  const auto startDownload = [&](BimNodeResourceType type, ProgressTrackerDelegate onProgress) {
     return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, type,
-                                            std::move(progress), stop);
+                                            std::move(onProgress), stop);
   };
   const auto meshDownload = startDownload(BimNodeResourceType::Mesh, [tracker](const std::string& id, float ratio) {
     tracker->TrackNodeLoadProgress(id, ratio);
@@ -262,13 +262,13 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
 }
 
 // Called if the list of sources, or the list of a source's nodes, cannot be loaded. Retries later. Adds the list to
-// _missingModels, so that the user is warned, but not in two cases:
+// _missingModels, so that the user is warned, except in two cases:
 // - The server has refused the request.
 // - The connection was lost. The requests for placemarks already report this.
-void BimModelsLoader::HandleListFailure(const std::string& sourceSlug, const std::string& message) {
+void BimModelsLoader::HandleListFailure(const std::string& listKey, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
   LogFailure(message, failure);
-  if (!IsRequestRefused(failure) && !IsConnectionLost(failure)) _missingModels[sourceSlug];
+  if (!IsRequestRefused(failure) && !IsConnectionLost(failure)) _missingModels[listKey];
   ScheduleRetry();
 }
 
@@ -280,8 +280,8 @@ void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_pt
   RemoveNode(id, true);
 }
 
-// Called if a node was downloaded, but cannot be read. Probably the file itself is invalid, so the delay becomes longer
-// with each retry.
+// Called if a node was downloaded, but cannot be read. Retries after a delay, which becomes longer each time, because
+// the file itself is probably invalid.
 void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
   if (!_nodes.contains(id)) return;
   HandleNodeFailure(id, failure);
@@ -299,7 +299,8 @@ bool BimModelsLoader::IsNodeUnreadable(const std::string& id) const {
 
 void BimModelsLoader::ReportMissingModels() {
   bool hasUnreportedModels = false;
-  for (auto& [id, model] : _missingModels) hasUnreportedModels |= !std::exchange(model.IsReportedToUser, true);
+  for (auto& [id, missingModel] : _missingModels)
+    hasUnreportedModels |= !std::exchange(missingModel.IsReportedToUser, true);
   if (hasUnreportedModels && FindComponent<INotificationManager>())
     NotifyUser(NotificationType::Warning, "Models/bim_progress_details_warning");
 }
@@ -360,7 +361,7 @@ void BimModelsLoader::RemoveFarModels() {
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
   _retryRoutine.Stop();
-  for (auto& [id, missing] : _missingModels) missing.RetryRoutine.Stop();
+  for (auto& [id, missingModel] : _missingModels) missingModel.RetryRoutine.Stop();
   _missingModels.clear();
   _retryDelay.Reset();
   _hasStartedLoad = false;

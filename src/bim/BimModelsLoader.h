@@ -25,8 +25,8 @@ class BimModelsLoader : public Component {
   void OnEveryFrame() override { _textures->PrepareNextTextures(); }
 
   // Loads the models around loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
-  // cancelled. If models cannot be loaded, warns the user once, and requests them again later. Removes models far away
-  // from the user. A later load restores them when the user comes back.
+  // cancelled. If models cannot be loaded, requests them again later, and usually warns the user once. Removes models
+  // far away from the user. A later load restores them when the user comes back.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
   // Loads the models in a box, which is given by its south-west and north-east corners.
@@ -37,7 +37,7 @@ class BimModelsLoader : public Component {
   void ClearAllModels();
 
   // Shows, hides and loads models when the user selects other layers, until StopSceneLayerHandlers(). Has no effect
-  // before the first load.
+  // before the first load. If updateLayersState is true, also applies the current selection at once.
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayerHandlers();
   void ChangeSurfaceShadingType(SurfaceShadingType newShadingType);
@@ -81,10 +81,10 @@ class BimModelsLoader : public Component {
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void LogFailure(const std::string& message, const std::exception_ptr& cause);
-  void HandleListFailure(const std::string& sourceSlug, const std::string& message);
+  void HandleListFailure(const std::string& listKey, const std::string& message);
   void HandleNodeFailure(const std::string& id, std::exception_ptr failure);
   void HandleUnreadableNode(const std::string& id, std::exception_ptr failure);
-  // True if the node was downloaded several times, but could not be read, and the next retry is not due yet.
+  // True if the node was downloaded at least twice, but could not be read, and the next retry is not due yet.
   bool IsNodeUnreadable(const std::string& id) const;
   void ReportMissingModels();
   void ScheduleRetry();
@@ -104,16 +104,16 @@ class BimModelsLoader : public Component {
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<IBimLoadProgressManager> _progressDisplay;  // null if there is none
+  Ref<IBimLoadProgressManager> _progressDisplay;  // null if the scene has no such component
   std::vector<BimSourceViewModel> _cachedBimSources;
   std::map<std::string, Node> _nodes;                  // by composite id
   std::map<std::string, MissingModel> _missingModels;  // by composite id of the node, or by slug of the source
   std::stop_source _loadStopSource;                    // stops all loads of the current scene
   bool _hasStartedLoad = false;
-  RetryPause _retryDelay;
+  RetryPause _retryDelay;  // after failed requests and downloads
   RoutineHandle _retryRoutine;
   LogPtr _log;
-  FailureLogThrottle _failureThrottle;
+  FailureLogThrottle _failureLogThrottle;
 };
 
 }  // namespace plom

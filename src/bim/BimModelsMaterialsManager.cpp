@@ -53,7 +53,7 @@ void SetTextureMaps(const MaterialDescription& description, Material& material) 
 
 }  // namespace
 
-// Returns one cell of a grid that is repeated on surfaces: white lines along the left and the lower side.
+// Returns a texture with white lines along its left and lower side. When it is repeated, the lines form a grid.
 const TexturePtr& GridTexture() {
   static const TexturePtr grid = [] {
     constexpr int CELL_SIDE = 64, LINE_WIDTH = 2;  // pixels

@@ -19,7 +19,7 @@ struct BimModelShadingMode {
 
 class BimModelsMaterialsManager {
  public:
-  // Throws std::invalid_argument if shadingModes lacks a SurfaceShadingType.
+  // Throws std::invalid_argument if shadingModes has no entry for one of the SurfaceShadingTypes.
   explicit BimModelsMaterialsManager(Material materialTemplate, std::vector<BimModelShadingMode> shadingModes);
 
   // Surfaces with the same appearance share a material.
@@ -27,9 +27,9 @@ class BimModelsMaterialsManager {
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
-  // A texture and its transformation, for comparison. Contains no pointer to the texture, so that it can be freed.
+  // A texture and its transformation, for comparison. Contains no pointer, so that the texture can be freed.
   struct TextureMapKey {
-    std::uint64_t TextureNumber = 0;
+    std::uint64_t TextureId = 0;
     std::array<float, 4> ScaleAndOffset{};
     float Rotation = 0;
     auto operator<=>(const TextureMapKey&) const = default;
@@ -51,7 +51,7 @@ class BimModelsMaterialsManager {
   const std::vector<BimModelShadingMode> _shadingModes;
   const BimModelShadingMode* _currentShadingMode;
   std::map<MaterialKey, std::weak_ptr<Material>> _createdMaterials;
-  std::size_t _cleanupThreshold = 64;  // unused materials are removed when the map has reached this size
+  std::size_t _cleanupThreshold = 64;  // unused materials are removed at this size of _createdMaterials
 };
 
 // Returns the pattern for SurfaceShadingType::Grid: one cell, which is repeated on surfaces.

@@ -4,7 +4,7 @@ namespace plom {
 namespace {
 
 constexpr char COMPOSITE_ID_DELIMITER = '|';
-constexpr int MAX_PLACEHOLDER_SIZE = 32;  // pixels; some servers send a small blank texture if there is none
+constexpr int MAX_PLACEHOLDER_SIZE = 32;  // pixels; some servers send a small blank image for nodes without a texture
 
 }  // namespace
 

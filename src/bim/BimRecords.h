@@ -75,9 +75,10 @@ struct BimNodeViewModel {
   bool ShowFullModel = false;  // if true, parts beyond the scene's visible distance are shown, too
   bool IsInteractive = false;  // the user can select its elements
 
+  // The four parts of a composite id. Source and Third are the same in all versions of a node.
   struct IdParts {
     Guid Source;
-    std::string Second, Third, Fourth;  // parts of the id; the third is the same in all versions of a node
+    std::string Second, Third, Fourth;
   };
   static IdParts ParseCompositeId(std::string_view compositeId);
 };

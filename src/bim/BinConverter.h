@@ -81,7 +81,7 @@ class BaseBinConverter {
   // node is stopped. Call this function, TryGetResult() and PeekReadyChunks() only on the main thread.
   int QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop);
 
-  struct Result {
+  struct QueuedChunk {
     BimNodePtr Node;
     std::stop_token Stop;
     std::shared_ptr<Job<ConvertedChunk>> ConversionJob;  // has finished when TryGetResult() returns the chunk
@@ -89,22 +89,22 @@ class BaseBinConverter {
   };
   // Removes the next chunk from the queue and returns it. Returns std::nullopt if there is no chunk, or if its
   // conversion has not finished.
-  std::optional<Result> TryGetResult();
+  std::optional<QueuedChunk> TryGetResult();
   // Returns the finished chunks at the front of the queue, up to 64, without removing them.
   std::vector<const ConvertedChunk*> PeekReadyChunks() const;
 
  private:
-  std::deque<Result> _conversionQueue;
+  std::deque<QueuedChunk> _conversionQueue;
 };
 
 // ---- functions for the converters of all formats ----
 
-// Limits the number of vertices in a node. Otherwise, a small file could use the same vertices again and again until
-// the memory is full.
+// Limits the number of vertices in a node, because a small file could use the same vertices again and again until the
+// memory is full. Spend() throws std::runtime_error if too few vertices are left.
 class VertexBudget {
  public:
   explicit VertexBudget(std::size_t maxVertices) : _remainingVertices(maxVertices) {}
-  void Spend(std::uint64_t vertices);
+  void Spend(std::uint64_t vertexCount);
   std::uint64_t RemainingVertices() const { return _remainingVertices; }
 
  private:
@@ -113,15 +113,15 @@ class VertexBudget {
 
 // Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones.
 // Otherwise, transparent triangles would hide objects behind them. An empty list of descriptions means plain surfaces.
-void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions);
+void SplitTransparentTriangles(MeshData& meshData, std::vector<MaterialDescription>& descriptions);
 
-// Removes each triangle and line with a vertex that is invalid or more than 1,000 km away. Returns false if no
-// triangles and lines are left.
-bool RemoveInvalidPrimitives(MeshData& data);
+// Removes each triangle and line with a vertex that is invalid or more than 1,000 km from the origin. Returns false if
+// no triangles and lines are left.
+bool RemoveInvalidPrimitives(MeshData& meshData);
 
 // Creates a mesh. Checks its vertices, adds missing normals and texture coordinates, and marks the edges of the
 // triangles for the wireframe. Throws std::runtime_error if the data is invalid.
-MeshPtr CreateCheckedMesh(MeshData data);
+MeshPtr CreateCheckedMesh(MeshData meshData);
 
 // Reads a value of type T from this address. The caller must have checked that the complete value is inside the data.
 template <class T>

@@ -14,9 +14,9 @@ std::vector<Vector4> ReadAttributeValues(const draco::PointAttribute& attribute,
   std::vector<Vector4> values(vertexCount, Vector4(0));
   const int componentCount = std::min<int>(attribute.num_components(), Vector4::length());
   for (std::uint32_t i = 0; i < vertexCount; ++i) {
-    const draco::AttributeValueIndex index = attribute.mapped_index(draco::PointIndex(i));
-    if (index.value() >= attribute.size() ||
-        !attribute.ConvertValue<float>(index, static_cast<std::int8_t>(componentCount), &values[i][0]))
+    const draco::AttributeValueIndex valueIndex = attribute.mapped_index(draco::PointIndex(i));
+    if (valueIndex.value() >= attribute.size() ||
+        !attribute.ConvertValue<float>(valueIndex, static_cast<std::int8_t>(componentCount), &values[i][0]))
       ThrowDamagedData();
   }
   return values;
@@ -29,25 +29,25 @@ DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttr
   draco::DecoderBuffer buffer;
   buffer.Init(compressedBytes.data(), compressedBytes.size());
   draco::Decoder decoder;
-  const auto decodedMesh = decoder.DecodeMeshFromBuffer(&buffer);
-  if (!decodedMesh.ok()) ThrowDamagedData();
-  draco::Mesh& mesh = *decodedMesh.value();
-  if (mesh.num_points() > maxVertices || mesh.num_faces() > maxVertices) ThrowDamagedData();
+  const auto decodeResult = decoder.DecodeMeshFromBuffer(&buffer);
+  if (!decodeResult.ok()) ThrowDamagedData();
+  draco::Mesh& dracoMesh = *decodeResult.value();
+  if (dracoMesh.num_points() > maxVertices || dracoMesh.num_faces() > maxVertices) ThrowDamagedData();
 
   DecompressedMesh decompressedMesh;
-  decompressedMesh.VertexCount = mesh.num_points();
-  decompressedMesh.Indices.reserve(3 * std::size_t{mesh.num_faces()});
-  for (draco::FaceIndex face(0); face < mesh.num_faces(); ++face)
-    for (const draco::PointIndex& vertex : mesh.face(face)) {
-      if (vertex.value() >= mesh.num_points()) ThrowDamagedData();
+  decompressedMesh.VertexCount = dracoMesh.num_points();
+  decompressedMesh.Indices.reserve(3 * std::size_t{dracoMesh.num_faces()});
+  for (draco::FaceIndex face(0); face < dracoMesh.num_faces(); ++face)
+    for (const draco::PointIndex& vertex : dracoMesh.face(face)) {
+      if (vertex.value() >= dracoMesh.num_points()) ThrowDamagedData();
       decompressedMesh.Indices.push_back(vertex.value());
     }
   for (const auto& [name, id] : attributes) {
-    const int attributeIndex = mesh.GetAttributeIdByUniqueId(id);
+    const int attributeIndex = dracoMesh.GetAttributeIdByUniqueId(id);
     if (attributeIndex < 0) continue;
-    mesh.attribute(attributeIndex)->set_normalized(false);
-    decompressedMesh.Attributes.emplace_back(name,
-                                             ReadAttributeValues(*mesh.attribute(attributeIndex), mesh.num_points()));
+    dracoMesh.attribute(attributeIndex)->set_normalized(false);
+    decompressedMesh.Attributes.emplace_back(
+        name, ReadAttributeValues(*dracoMesh.attribute(attributeIndex), dracoMesh.num_points()));
   }
   return decompressedMesh;
 }

@@ -8,7 +8,7 @@ namespace plom {
 struct DecompressedMesh {
   std::vector<std::uint32_t> Indices;  // vertex indices, three for each triangle
   std::size_t VertexCount = 0;
-  JsonMap<std::vector<Vector4>> Attributes;  // stored numbers of each vertex, for ConvertDecompressedValues()
+  JsonMap<std::vector<Vector4>> Attributes;  // by name: one value for each vertex, before ConvertDecompressedValues()
 };
 // Decompresses a mesh with these attributes. Attributes that the mesh does not have are missing in the result.
 DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttributes& attributes,

@@ -10,9 +10,9 @@ namespace {
 
 constexpr std::size_t HEADER_SIZE = 12, CHUNK_HEADER_SIZE = 8;
 constexpr std::uint32_t GLTF_MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
-// For each byte of its file, a model may have one vertex. If the file is compressed, it may have MAX_COMPRESSION_RATIO
-// vertices and decompressed bytes. The minimum limits are for small files: they can have many copies of a shape, for
-// example in different colours.
+// For each byte of its file, a model may have one vertex, or MAX_COMPRESSION_RATIO vertices and decompressed bytes if
+// the file is compressed. Small files have the higher limits MIN_VERTEX_LIMIT and MIN_BYTE_LIMIT, because they can have
+// many copies of a shape, for example in different colours.
 constexpr std::size_t MAX_COMPRESSION_RATIO = 16, MIN_VERTEX_LIMIT = 1'000'000, MIN_BYTE_LIMIT = 16 * MIN_VERTEX_LIMIT;
 
 [[noreturn]] void ThrowUnreadable(const std::string& reason) {
@@ -74,8 +74,8 @@ void ReadIntegers(const auto& entries, std::vector<std::uint32_t>& numbers) {
   for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = ReadAt<T>(entries[i]);
 }
 
-void ReadIntegers(const auto& entries, std::size_t size, std::vector<std::uint32_t>& numbers) {
-  switch (size) {
+void ReadIntegers(const auto& entries, std::size_t integerSize, std::vector<std::uint32_t>& numbers) {
+  switch (integerSize) {
     case 1: return ReadIntegers<std::uint8_t>(entries, numbers);
     case 2: return ReadIntegers<std::uint16_t>(entries, numbers);
     default: return ReadIntegers<std::uint32_t>(entries, numbers);
@@ -152,25 +152,26 @@ GlbFile::AccessorEntries GlbFile::FindEntries(std::uint32_t bufferView, std::uin
 std::vector<std::uint32_t> GlbFile::ReadSparseIndices(const GltfAccessor& accessor) const {
   if (!accessor.Sparse) return {};
   const auto& [view, offset, type] = accessor.Sparse->Indices;
-  const std::size_t size = FindNumberType(type).Size;
-  const AccessorEntries entries = FindEntries(view, offset, accessor.Sparse->Count, size);
+  const std::size_t integerSize = FindNumberType(type).Size;
+  const AccessorEntries entries = FindEntries(view, offset, accessor.Sparse->Count, integerSize);
   std::vector<std::uint32_t> indices(accessor.Sparse->Count);
-  ReadIntegers(entries, size, indices);
+  ReadIntegers(entries, integerSize, indices);
   return indices;
 }
 
 std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
   const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
-  const std::size_t size = FindNumberType(accessor.ComponentType).Size;
+  const std::size_t integerSize = FindNumberType(accessor.ComponentType).Size;
   std::vector<std::uint32_t> indices(accessor.Count);
   if (accessor.BufferView)
-    ReadIntegers(FindEntries(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size), size, indices);
+    ReadIntegers(FindEntries(*accessor.BufferView, accessor.ByteOffset, accessor.Count, integerSize), integerSize,
+                 indices);
   if (!accessor.Sparse) return indices;
   const std::vector<std::uint32_t> sparseIndices = ReadSparseIndices(accessor);
   std::vector<std::uint32_t> sparseValues(sparseIndices.size());
-  ReadIntegers(
-      FindEntries(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size),
-      size, sparseValues);
+  ReadIntegers(FindEntries(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset,
+                           accessor.Sparse->Count, integerSize),
+               integerSize, sparseValues);
   for (std::size_t i = 0; i < sparseIndices.size(); ++i)
     if (sparseIndices[i] < indices.size()) indices[sparseIndices[i]] = sparseValues[i];
   return indices;

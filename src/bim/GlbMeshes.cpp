@@ -17,15 +17,15 @@ void AppendSubmesh(MeshData part, MeshData& mesh) {
   mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
 }
 
-// Returns the vertices that a primitive uses, in ascending order, and changes its indices to positions in this list.
-// Saves memory if many primitives share a long list of vertices. The result may include a few unused vertices.
+// Returns the vertices that a primitive uses, in ascending order, and makes its indices refer to this new list. Saves
+// memory if many primitives share a long list of vertices. The result may include some unused vertices.
 std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indices) {
-  const auto [lowest, highest] = std::ranges::minmax(indices);
+  const auto [lowestIndex, highestIndex] = std::ranges::minmax(indices);
   std::vector<std::uint32_t> usedVertices;
-  if (highest - lowest < indices.size()) {
-    usedVertices.resize(highest - lowest + 1);
-    std::iota(usedVertices.begin(), usedVertices.end(), lowest);
-    for (std::uint32_t& index : indices) index -= lowest;
+  if (highestIndex - lowestIndex < indices.size()) {
+    usedVertices.resize(highestIndex - lowestIndex + 1);
+    std::iota(usedVertices.begin(), usedVertices.end(), lowestIndex);
+    for (std::uint32_t& index : indices) index -= lowestIndex;
     return usedVertices;
   }
   usedVertices = indices;
@@ -90,7 +90,7 @@ GlbMesh GlbMeshes::ReadMesh(std::uint32_t meshIndex, GlbMeshPose pose) {
   return result;
 }
 
-// Returns one submesh, or an empty mesh if the primitive cannot be drawn.
+// Returns a mesh with one submesh, or an empty mesh if the primitive cannot be drawn.
 MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface,
                                   const GlbMeshPose& pose) {
   const std::uint32_t* positionAccessor = FindIn(primitive.Attributes, "POSITION");
@@ -174,7 +174,8 @@ void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vec
   }
 }
 
-// Returns clockwise triangles; those of the file are counter-clockwise. Points are left out.
+// Returns the triangles or lines of a primitive, without points. Reverses the triangles, as the file's triangles are
+// counter-clockwise.
 Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t positionAccessor,
                                const std::optional<DecompressedMesh>& decompressedMesh) {
   std::vector<std::uint32_t> indices;

@@ -6,9 +6,9 @@ namespace plom {
 namespace {
 
 constexpr int MAX_NESTING_DEPTH = 100;
-constexpr double MAX_PART_DISTANCE = 1e8;              // metres from the model's origin, plus the part's scale
-constexpr double MAX_EXACT_DISTANCE = 20'000;          // metres; up to this distance, float is exact to a millimetre
-constexpr std::uint32_t OBJECT_COST_IN_VERTICES = 12;  // each instance of a mesh counts as this many vertices
+constexpr double MAX_PART_DISTANCE = 1e8;  // metres; limit for a part's distance from the model's origin plus its scale
+constexpr double MAX_EXACT_DISTANCE = 20'000;            // metres; up to this distance, float is exact to a millimetre
+constexpr std::uint32_t INSTANCE_COST_IN_VERTICES = 12;  // each instance of a mesh counts as this many vertices
 
 template <int SIZE>
 glm::vec<SIZE, double> ToVector(const std::vector<double>& numbers, const glm::vec<SIZE, double>& defaults) {
@@ -69,35 +69,35 @@ class GlbReader {
       ParentPart Parent;
     };
     std::vector<PendingNode> pendingNodes;
-    for (const std::uint32_t root : RootNodes()) pendingNodes.push_back({root, {}});
+    for (const std::uint32_t rootNode : RootNodes()) pendingNodes.push_back({rootNode, {}});
     std::vector<bool> isNodeRead(_description.Nodes.size());
     while (!pendingNodes.empty()) {
-      const auto [index, parent] = pendingNodes.back();
+      const auto [nodeIndex, parent] = pendingNodes.back();
       pendingNodes.pop_back();
-      const GltfNode& node = EntryOf(_description.Nodes, index);
-      if (isNodeRead[index]) throw std::runtime_error("A part of the model has two parents, or contains itself.");
-      if (parent.Depth > MAX_NESTING_DEPTH) throw std::runtime_error("The model's parts are nested too deeply.");
-      isNodeRead[index] = true;
-      const ParentPart nodePart = ReadNode(node, index, parent);
+      const GltfNode& node = EntryOf(_description.Nodes, nodeIndex);
+      if (isNodeRead[nodeIndex]) throw std::runtime_error("A part of the model has two parents, or contains itself.");
+      if (parent.NestingDepth > MAX_NESTING_DEPTH) throw std::runtime_error("The model's parts are nested too deeply.");
+      isNodeRead[nodeIndex] = true;
+      const ParentPart nodePart = ReadNode(node, nodeIndex, parent);
       for (const std::uint32_t child : node.Children) pendingNodes.push_back({child, nodePart});
     }
     for (const auto& [partIndex, node] : _meshesWithBones)
       SetShape(_convertedParts[partIndex], ReadMeshWithBones(*node));
-    if (const std::string& missingReason = _meshReader.MissingPartsReason(); !missingReason.empty()) {
+    if (const std::string& missingPartsReason = _meshReader.MissingPartsReason(); !missingPartsReason.empty()) {
       const auto hasShape = [](const ConvertedMesh& part) { return part.Shape != nullptr; };
-      if (std::ranges::none_of(_convertedParts, hasShape)) throw std::runtime_error(missingReason);
-      WriteLog(LogKind::Error, missingReason);
+      if (std::ranges::none_of(_convertedParts, hasShape)) throw std::runtime_error(missingPartsReason);
+      WriteLog(LogKind::Error, missingPartsReason);
       _convertedParts.front().IsIncomplete = true;
     }
     return std::move(_convertedParts);
   }
 
  private:
-  // A part that can have children. If the part is far away, its origin is moved to the model's origin, because float
-  // would not be exact enough for its vertices.
+  // A part that can have children. If the part is more than MAX_EXACT_DISTANCE from the model's origin, its own origin
+  // is moved to the model's origin, because float is not exact enough for larger distances.
   struct ParentPart {
-    int Index = -1;
-    int Depth = 0;
+    int Index = -1;  // in _convertedParts; -1: the model itself
+    int NestingDepth = 0;
     glm::dmat4 PartToModel{1};
     glm::dvec3 Origin{0};  // the moved origin in coordinates of the part; 0 if it was not moved
   };
@@ -113,12 +113,12 @@ class GlbReader {
     return rootNodes;
   }
 
-  ParentPart ReadNode(const GltfNode& node, std::uint32_t index, const ParentPart& parent) {
+  ParentPart ReadNode(const GltfNode& node, std::uint32_t nodeIndex, const ParentPart& parent) {
     std::string name = node.Name;
     if (name.empty() && node.Mesh) name = EntryOf(_description.Meshes, *node.Mesh).Name;
-    if (name.empty()) name = std::to_string(index);
+    if (name.empty()) name = std::to_string(nodeIndex);
     const ParentPart nodePart = AddPart(name, TransformOf(node), parent);
-    _nodeToModel[index] = nodePart.PartToModel;
+    _nodeToModel[nodeIndex] = nodePart.PartToModel;
     if (!node.Mesh) return nodePart;
     if (node.Skin) {  // only the bones define the position of a skinned mesh, so it gets no parent
       _meshesWithBones.emplace_back(_convertedParts.size(), &node);
@@ -135,10 +135,10 @@ class GlbReader {
   }
 
   ParentPart AddPart(const std::string& name, const Transform& transform, const ParentPart& parent) {
-    ParentPart newPart{static_cast<int>(_convertedParts.size()), parent.Depth + 1,
+    ParentPart newPart{static_cast<int>(_convertedParts.size()), parent.NestingDepth + 1,
                        parent.PartToModel * transform.Matrix()};
     newPart.Origin = ChooseOrigin(newPart.PartToModel);
-    const glm::dvec3 position =
+    const glm::dvec3 positionInParent =
         transform.Position - parent.Origin + transform.Rotation * (transform.Scale * newPart.Origin);
     double maxScale = 0;
     for (int i = 0; i < 3; ++i) maxScale = std::max(maxScale, glm::length(glm::dvec3(newPart.PartToModel[i])));
@@ -147,16 +147,16 @@ class GlbReader {
       throw std::runtime_error("A part of the model is too far away.");
 
     ConvertedMesh& part = _convertedParts.emplace_back(ConvertedMesh{.ElementId = name, .Parent = parent.Index});
-    part.Position = MirrorX(position);
+    part.Position = MirrorX(positionInParent);
     const auto& rotation = transform.Rotation;
     part.Rotation = Quaternion(glm::dquat(rotation.w, rotation.x, -rotation.y, -rotation.z));
     part.Scale = transform.Scale;
     return newPart;
   }
 
-  static glm::dvec3 ChooseOrigin(const glm::dmat4& toModel) {
-    const glm::dvec3 position(toModel[3]);
-    const glm::dmat3 axes(toModel);
+  static glm::dvec3 ChooseOrigin(const glm::dmat4& partToModel) {
+    const glm::dvec3 position(partToModel[3]);
+    const glm::dmat3 axes(partToModel);
     if (glm::length(position) <= MAX_EXACT_DISTANCE || glm::determinant(axes) == 0) return glm::dvec3(0);
     return -(glm::inverse(axes) * position);
   }
@@ -175,7 +175,7 @@ class GlbReader {
         throw std::runtime_error("The positions of the model's parts are stored in an unsupported way.");
       const std::uint32_t instanceCount = _file.EntryCountOf(*accessor);
       if (transforms.empty()) {
-        _vertexBudget.Spend(std::uint64_t{OBJECT_COST_IN_VERTICES} * instanceCount);
+        _vertexBudget.Spend(std::uint64_t{INSTANCE_COST_IN_VERTICES} * instanceCount);
         transforms.resize(instanceCount);
       }
       const std::vector<Vector4> values = _file.ReadVectors(*accessor, SequentialIndices(transforms.size()), defaults);
@@ -215,7 +215,7 @@ class GlbReader {
   VertexBudget _vertexBudget;
   GlbMeshes _meshReader;
   std::map<std::tuple<std::uint32_t, double, double, double, std::vector<float>>, GlbMesh> _cachedMeshes;
-  std::vector<glm::dmat4> _nodeToModel;                                   // transformations by node
+  std::vector<glm::dmat4> _nodeToModel;                                   // by index of the node
   std::vector<std::pair<std::size_t, const GltfNode*>> _meshesWithBones;  // read last, when all bones are known
   ConvertedChunk _convertedParts;
 };

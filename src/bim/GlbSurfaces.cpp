@@ -20,14 +20,14 @@ std::uint32_t CoordinateSetOf(const GltfTextureReference& reference) {
   return transform && transform->TexCoord ? *transform->TexCoord : reference.TexCoord;
 }
 
-// Converts the transformation of a texture: in the file, the coordinate v grows downwards, in the scene upwards.
-void SetTransform(const GltfTextureReference& reference, TextureMap& map) {
+// Sets a texture's transformation. Converts it, as the coordinate v grows downwards in the file, upwards in the scene.
+void SetTransform(const GltfTextureReference& reference, TextureMap& textureMap) {
   const auto& transform = reference.Extensions.Transform;
   if (!transform) return;
   const Vector4 offset = ToVector(transform->Offset, Vector4(0), 2), scale = ToVector(transform->Scale, Vector4(1), 2);
-  map.Rotation = transform->Rotation;
-  map.ScaleAndOffset = {scale.x, scale.y, offset.x + scale.y * std::sin(map.Rotation),
-                        1 - offset.y - scale.y * std::cos(map.Rotation)};
+  textureMap.Rotation = transform->Rotation;
+  textureMap.ScaleAndOffset = {scale.x, scale.y, offset.x + scale.y * std::sin(textureMap.Rotation),
+                               1 - offset.y - scale.y * std::cos(textureMap.Rotation)};
 }
 
 Texture::Wrap WrapOf(std::uint32_t code) {
@@ -85,8 +85,7 @@ GlbSurfaces::Surface GlbSurfaces::ReadSurface(const GltfMaterial& material) {
   return surface;
 }
 
-// Sets a surface's textures. They must all use the same set of texture coordinates as the first texture. Other textures
-// are left out.
+// Sets a surface's textures. Leaves out textures that use another set of texture coordinates than the first texture.
 void GlbSurfaces::SetTextureMaps(const GltfMaterial& material, Surface& surface) {
   const auto& metallicRoughness = material.PbrMetallicRoughness;
   const auto& specularGlossiness = material.Extensions.Specular;
@@ -103,19 +102,19 @@ void GlbSurfaces::SetTextureMaps(const GltfMaterial& material, Surface& surface)
   textureReferences.insert(textureReferences.end(), {{TextureMapType::Bump, &material.NormalTexture},
                                                      {TextureMapType::Occlusion, &material.OcclusionTexture},
                                                      {TextureMapType::Emissive, &material.EmissiveTexture}});
-  std::erase_if(textureReferences, [](const auto& map) { return !map.second->has_value(); });
+  std::erase_if(textureReferences, [](const auto& textureReference) { return !textureReference.second->has_value(); });
   if (textureReferences.empty()) return;
   surface.CoordinateSet = CoordinateSetOf(**textureReferences.front().second);
-  for (const auto& [type, optionalReference] : textureReferences) {
+  for (const auto& [mapType, optionalReference] : textureReferences) {
     const GltfTextureReference& reference = **optionalReference;
     if (CoordinateSetOf(reference) != surface.CoordinateSet) {
       WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
       continue;
     }
-    const bool hasAlpha = type == TextureMapType::Gloss || (type == TextureMapType::Main && !surface.IsOpaque);
-    TextureMap& map = surface.Appearance.Map(type);
-    map.Texture = FindOrReadTexture(reference, !hasAlpha);
-    SetTransform(reference, map);
+    const bool isAlphaUsed = mapType == TextureMapType::Gloss || (mapType == TextureMapType::Main && !surface.IsOpaque);
+    TextureMap& textureMap = surface.Appearance.Map(mapType);
+    textureMap.Texture = FindOrReadTexture(reference, !isAlphaUsed);
+    SetTransform(reference, textureMap);
   }
 }
 

@@ -15,10 +15,10 @@ class GlbSurfaces {
     bool IsOpaque = true;             // true: the alpha of its colours and textures is ignored
     std::uint32_t CoordinateSet = 0;  // the set of texture coordinates that its textures use
   };
-  const Surface& SurfaceOf(const GltfIndex& material);  // returns a plain surface for nullopt
+  const Surface& SurfaceOf(const GltfIndex& material);  // a plain surface if material is nullopt
 
  private:
-  // Several surfaces can share a texture with the same key.
+  // Surfaces whose textures have the same key share one texture.
   struct TextureKey {
     std::uint32_t ImageIndex;
     bool IsAlphaIgnored;

@@ -12,10 +12,10 @@ using ColourCode = std::array<std::uint8_t, 4>;
 class I3sFile {
  public:
   I3sFile(BytesPtr bytes, bool hasRegions) : HasRegions(hasRegions), _bytes(std::move(bytes)) {
-    if (_bytes->size() < HEADER_SIZE) ThrowInvalid();
+    if (_bytes->size() < HEADER_SIZE) ThrowInvalidFile();
     const auto vertexCount = ReadAt<std::int32_t>(_bytes->data()),
                elementCount = ReadAt<std::int32_t>(_bytes->data() + 4);
-    if (vertexCount < 0 || elementCount < 0 || vertexCount % VERTICES_PER_TRIANGLE != 0) ThrowInvalid();
+    if (vertexCount < 0 || elementCount < 0 || vertexCount % VERTICES_PER_TRIANGLE != 0) ThrowInvalidFile();
     VertexCount = static_cast<std::size_t>(vertexCount);
     ElementCount = static_cast<std::size_t>(elementCount);
     std::size_t sectionsEnd = HEADER_SIZE;
@@ -31,7 +31,7 @@ class I3sFile {
     _regionsStart = addSection(hasRegions ? VertexCount : 0, sizeof(RegionCode));
     _elementIdsStart = addSection(ElementCount, sizeof(std::int64_t));
     _triangleRangesStart = addSection(ElementCount, 2 * sizeof(std::int32_t));
-    if (sectionsEnd > _bytes->size()) ThrowInvalid();
+    if (sectionsEnd > _bytes->size()) ThrowInvalidFile();
   }
 
   Vector3 Position(std::size_t vertex) const { return WithYUp(ReadEntry<Vector3>(_positionsStart, vertex)); }
@@ -53,7 +53,7 @@ class I3sFile {
     const auto [firstTriangle, lastTriangle] = ReadEntry<std::array<std::int32_t, 2>>(_triangleRangesStart, index);
     if (lastTriangle < firstTriangle) return {0, 0};
     if (firstTriangle < 0 || static_cast<std::size_t>(lastTriangle) >= VertexCount / VERTICES_PER_TRIANGLE)
-      ThrowInvalid();
+      ThrowInvalidFile();
     return {VERTICES_PER_TRIANGLE * static_cast<std::size_t>(firstTriangle),
             VERTICES_PER_TRIANGLE * (static_cast<std::size_t>(lastTriangle - firstTriangle) + 1)};
   }
@@ -62,7 +62,7 @@ class I3sFile {
   std::size_t VertexCount, ElementCount;
 
  private:
-  [[noreturn]] static void ThrowInvalid() { throw std::runtime_error("The mesh's file has an invalid structure."); }
+  [[noreturn]] static void ThrowInvalidFile() { throw std::runtime_error("The mesh's file has an invalid structure."); }
   static Vector3 WithYUp(const Vector3& storedVector) { return {storedVector.x, storedVector.z, storedVector.y}; }
   template <class T>
   T ReadEntry(std::size_t sectionStart, std::size_t index) const {
@@ -80,48 +80,48 @@ Region DecodeRegion(const RegionCode& code) {
 }
 
 // Creates a submesh for each texture region that the triangles use.
-void SplitByRegion(const I3sFile& file, std::size_t firstVertex, NodeTexture& texture, MeshData& data,
+void SplitByRegion(const I3sFile& file, std::size_t firstVertex, NodeTexture& texture, MeshData& meshData,
                    std::vector<MaterialDescription>& descriptions) {
-  const std::vector<std::uint32_t> triangleIndices = std::move(data.Indices());
-  data.Submeshes.clear();
+  const std::vector<std::uint32_t> triangleIndices = std::move(meshData.Indices());
+  meshData.Submeshes.clear();
   std::map<RegionCode, std::size_t> submeshByRegion;
   for (std::size_t i = 0; i < triangleIndices.size(); i += VERTICES_PER_TRIANGLE) {
     const RegionCode region = file.RegionOf(firstVertex + triangleIndices[i]);
     const auto [submesh, isNew] = submeshByRegion.try_emplace(region, descriptions.size());
     if (isNew) {
-      data.Submeshes.emplace_back();
+      meshData.Submeshes.emplace_back();
       descriptions.push_back(MaterialDescription::WithTexture(texture.TextureOfRegion(DecodeRegion(region))));
     }
-    auto& indices = data.Submeshes[submesh->second].Indices;
+    auto& indices = meshData.Submeshes[submesh->second].Indices;
     indices.insert(indices.end(), &triangleIndices[i], &triangleIndices[i] + VERTICES_PER_TRIANGLE);
   }
 }
 
 ConvertedChunk ConvertVertices(const I3sFile& file, std::size_t firstVertex, std::size_t vertexCount,
                                std::int64_t elementId, NodeTexture* texture) {
-  MeshData data;
-  data.Positions.reserve(vertexCount);
-  data.Normals.reserve(vertexCount);
-  data.Uv0.reserve(vertexCount);
-  data.Colours.reserve(vertexCount);
-  data.Indices().reserve(vertexCount);
+  MeshData meshData;
+  meshData.Positions.reserve(vertexCount);
+  meshData.Normals.reserve(vertexCount);
+  meshData.Uv0.reserve(vertexCount);
+  meshData.Colours.reserve(vertexCount);
+  meshData.Indices().reserve(vertexCount);
   for (std::size_t vertex = firstVertex; vertex < firstVertex + vertexCount; ++vertex) {
-    data.Positions.push_back(file.Position(vertex));
-    data.Normals.push_back(file.Normal(vertex));
-    data.Uv0.emplace_back(file.TextureCoordinates(vertex), 0, 0);
-    data.Colours.push_back(file.ColourOf(vertex));
+    meshData.Positions.push_back(file.Position(vertex));
+    meshData.Normals.push_back(file.Normal(vertex));
+    meshData.Uv0.emplace_back(file.TextureCoordinates(vertex), 0, 0);
+    meshData.Colours.push_back(file.ColourOf(vertex));
   }
   for (std::uint32_t i = 0; i < vertexCount; i += VERTICES_PER_TRIANGLE)
     for (const std::uint32_t vertexIndex : {i, i + 2, i + 1})
-      data.Indices().push_back(vertexIndex);  // reversed, as the file's triangles are counter-clockwise
+      meshData.Indices().push_back(vertexIndex);  // reversed, as the file's triangles are counter-clockwise
 
   ConvertedMesh mesh{.ElementId = std::to_string(elementId)};
   if (texture && file.HasRegions)
-    SplitByRegion(file, firstVertex, *texture, data, mesh.SubmeshMaterials);
+    SplitByRegion(file, firstVertex, *texture, meshData, mesh.SubmeshMaterials);
   else if (texture)
     mesh.SubmeshMaterials.push_back(MaterialDescription::WithTexture(texture->FullTexture()));
-  SplitTransparentTriangles(data, mesh.SubmeshMaterials);
-  mesh.Shape = CreateCheckedMesh(std::move(data));
+  SplitTransparentTriangles(meshData, mesh.SubmeshMaterials);
+  mesh.Shape = CreateCheckedMesh(std::move(meshData));
   return {std::move(mesh)};
 }
 

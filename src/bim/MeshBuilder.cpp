@@ -11,7 +11,7 @@ void MeshBuilder::OnEveryFrame() {
     try {
       if (_builtObjects.empty() && !AreTexturesReady(_currentChunk->ConversionJob->Result())) {
         for (const ConvertedChunk* readyChunk : _dependencies.BinConverter->PeekReadyChunks())
-          AreTexturesReady(*readyChunk);
+          AreTexturesReady(*readyChunk);  // requests the preparation of its textures
         return;
       }
       remainingBudget -= BuildNextMesh();
@@ -30,7 +30,7 @@ void MeshBuilder::OnEveryFrame() {
   }
 }
 
-// Takes the next chunk from the converter, unless a chunk is still being built. Returns false if there is none.
+// Takes the next chunk from the converter, unless a chunk is still being built. Returns false if no chunk is ready.
 bool MeshBuilder::EnsureCurrentChunk() {
   if (_currentChunk && _currentChunk->Stop.stop_requested()) _currentChunk.reset();
   if (_currentChunk) return true;
@@ -39,12 +39,13 @@ bool MeshBuilder::EnsureCurrentChunk() {
   return _currentChunk.has_value();
 }
 
-// Checks all textures of the chunk, even if the first is not ready, because the check also starts their preparation.
+// Checks all textures of the chunk, even if the first is not ready, because the check also requests their preparation.
 bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
   bool areReady = true;
   for (const ConvertedMesh& mesh : chunk)
     for (const MaterialDescription& description : mesh.SubmeshMaterials)
-      for (const TextureMap& map : description.TextureMaps) areReady &= _dependencies.Textures->IsReady(map.Texture);
+      for (const TextureMap& textureMap : description.TextureMaps)
+        areReady &= _dependencies.Textures->IsReady(textureMap.Texture);
   return areReady;
 }
 

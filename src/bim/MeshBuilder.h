@@ -34,12 +34,12 @@ class MeshBuilder : public Component {
  private:
   bool EnsureCurrentChunk();
   bool AreTexturesReady(const ConvertedChunk& chunk) const;
-  int BuildNextMesh();
+  int BuildNextMesh();  // returns the cost of the new object
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
   const Dependencies _dependencies;
   const FrameBudget _frameBudget;
-  std::optional<BaseBinConverter::Result> _currentChunk;  // the chunk that is being built
+  std::optional<BaseBinConverter::QueuedChunk> _currentChunk;  // the chunk that is being built
   std::vector<Ref<SceneObject>> _builtObjects;  // objects of the meshes in _currentChunk that are already built
 };
 

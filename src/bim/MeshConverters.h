@@ -29,9 +29,9 @@ class IModelConverter : public BaseBinConverter {
                                             const NodeResources& resources) const override;
 };
 
-// Binary glTF 2.0. There is always one chunk; its meshes are the nodes of the file. Throws std::runtime_error if
-// geometry is in another file. Meshes in an unsupported format are left out, but if no others are left, this also
-// throws std::runtime_error. Missing or unsupported textures are left out.
+// Binary glTF 2.0. There is always one chunk; its meshes are the nodes of the file. Leaves out missing or unsupported
+// textures, and meshes in an unsupported format. Throws std::runtime_error if all meshes are left out, or if geometry
+// is in another file.
 class GlbModelConverter : public BaseBinConverter {
  public:
   std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,

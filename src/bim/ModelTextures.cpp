@@ -59,30 +59,30 @@ void ModelTextures::PrepareNextTextures() {
 void ModelTextures::HalveLargestTextures() {
   std::int64_t totalBytes = _bytesReservedForPreparation;
   std::vector<std::pair<std::int64_t, TextureEntry*>> entriesBySize;
-  for (auto& [number, entry] : _textureEntries) {
+  for (auto& [textureId, entry] : _textureEntries) {
     entriesBySize.emplace_back(entry.ByteCountAfter(entry.RemainingHalvings), &entry);
     totalBytes += entriesBySize.back().first;
   }
   std::ranges::make_heap(entriesBySize);
-  while (totalBytes > _maxTextureBytes && !entriesBySize.empty()) {
+  while (totalBytes > _maxTotalTextureBytes && !entriesBySize.empty()) {
     std::ranges::pop_heap(entriesBySize);
-    auto& [bytes, entry] = entriesBySize.back();
-    const std::int64_t halvedBytes = entry->ByteCountAfter(entry->RemainingHalvings + 1);
-    if (halvedBytes == bytes) return;  // even the largest texture is only one pixel
+    auto& [byteCount, entry] = entriesBySize.back();
+    const std::int64_t halvedByteCount = entry->ByteCountAfter(entry->RemainingHalvings + 1);
+    if (halvedByteCount == byteCount) return;  // even the largest texture is only one pixel
     ++entry->RemainingHalvings;
-    totalBytes -= bytes - halvedBytes;
-    bytes = halvedBytes;
+    totalBytes -= byteCount - halvedByteCount;
+    byteCount = halvedByteCount;
     std::ranges::push_heap(entriesBySize);
   }
 }
 
 void ModelTextures::UploadPreparedTextures() {
   std::int64_t uploadedBytes = 0;
-  for (auto& [number, entry] : _textureEntries) {
+  for (auto& [textureId, entry] : _textureEntries) {
     if (!entry.PreparationJob || !entry.PreparationJob->IsDone()) continue;
-    const std::int64_t bytes = entry.ByteCountAfter(entry.PreparedHalvings);
-    if (uploadedBytes > 0 && uploadedBytes + bytes > MAX_UPLOADED_BYTES_PER_FRAME) return;
-    uploadedBytes += bytes;
+    const std::int64_t byteCount = entry.ByteCountAfter(entry.PreparedHalvings);
+    if (uploadedBytes > 0 && uploadedBytes + byteCount > MAX_UPLOADED_BYTES_PER_FRAME) return;
+    uploadedBytes += byteCount;
     UploadTexture(entry);
   }
 }
@@ -111,12 +111,12 @@ void ModelTextures::UploadTexture(TextureEntry& entry) {
 // preparation.
 bool ModelTextures::StartPreparations() {
   std::int64_t bytesInPreparation = 0, readyBytes = 0;
-  for (const auto& [number, entry] : _textureEntries) {
+  for (const auto& [textureId, entry] : _textureEntries) {
     if (entry.PreparationJob) bytesInPreparation += entry.ByteCountAfter(0);
     if (entry.IsReady) readyBytes += entry.ByteCountAfter(0);
   }
-  const std::int64_t maxBytesInPreparation = std::max(_bytesReservedForPreparation, _maxTextureBytes - readyBytes);
-  for (auto& [number, entry] : _textureEntries) {
+  const std::int64_t maxBytesInPreparation = std::max(_bytesReservedForPreparation, _maxTotalTextureBytes - readyBytes);
+  for (auto& [textureId, entry] : _textureEntries) {
     if (entry.PreparationJob || (entry.IsReady && entry.RemainingHalvings == 0)) continue;
     if (bytesInPreparation > 0 && bytesInPreparation + entry.ByteCountAfter(0) > maxBytesInPreparation) return true;
     bytesInPreparation += entry.ByteCountAfter(0);

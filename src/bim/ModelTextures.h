@@ -12,12 +12,12 @@ namespace plom {
 
 class ModelTextures {
  public:
-  static constexpr std::int64_t MAX_TEXTURE_BYTES = 256 << 20;
+  static constexpr std::int64_t MAX_TOTAL_TEXTURE_BYTES = 256 << 20;
 
-  explicit ModelTextures(std::int64_t maxBytes = MAX_TEXTURE_BYTES)
-      : _maxTextureBytes(maxBytes), _bytesReservedForPreparation(maxBytes / 4) {}
+  explicit ModelTextures(std::int64_t maxBytes = MAX_TOTAL_TEXTURE_BYTES)
+      : _maxTotalTextureBytes(maxBytes), _bytesReservedForPreparation(maxBytes / 4) {}
 
-  // True if the texture can be drawn without a delay. The first call starts its preparation.
+  // True if the texture can be drawn without a delay. The first call requests its preparation by PrepareNextTextures().
   bool IsReady(const TexturePtr& texture);
   void PrepareNextTextures();  // call it in each frame: prepares textures, and uploads those that are ready
 
@@ -33,7 +33,7 @@ class ModelTextures {
     int RemainingHalvings = 0;
     bool IsReady = false;
     std::shared_ptr<Job<std::shared_ptr<PreparedImage>>> PreparationJob = {};
-    int PreparedHalvings = 0;
+    int PreparedHalvings = 0;  // how often PreparationJob halves the image
 
     std::int64_t ByteCountAfter(int halvings) const;
   };
@@ -43,8 +43,8 @@ class ModelTextures {
   static void UploadTexture(TextureEntry& entry);
   bool StartPreparations();
 
-  const std::int64_t _maxTextureBytes;
-  const std::int64_t _bytesReservedForPreparation;        // a part of _maxTextureBytes
+  const std::int64_t _maxTotalTextureBytes;
+  const std::int64_t _bytesReservedForPreparation;        // a part of _maxTotalTextureBytes
   std::map<std::uint64_t, TextureEntry> _textureEntries;  // by Texture::UniqueId()
   bool _hasNewTextures = false, _hasPendingTextures = false;
 };

@@ -24,7 +24,7 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
  public:
   explicit NodeTexture(BytesPtr encoded);
 
-  // Return nullptr if the image cannot be read.
+  // Return nullptr if the image cannot be read. Throw std::runtime_error if all regions together are too large.
   TexturePtr FullTexture();
   TexturePtr TextureOfRegion(const Region& region);
 

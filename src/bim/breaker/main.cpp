@@ -29,16 +29,17 @@ std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
   shape.Indices() = {0, 1, 2, 0, 2, 3};
   const std::string primitive = writer.AddMesh(shape);
   std::string skinnedPrimitive = primitive;
-  const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
-            weights = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
-            inverseBindMatrices = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
-            instancePositions = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
-            instanceRotations = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
-            linePositions = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
-            morphOffsets = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
+  const int jointAccessor =
+                writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
+            weightAccessor = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
+            bindMatrixAccessor = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
+            instancePositionAccessor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
+            instanceRotationAccessor = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
+            linePositionAccessor = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
+            morphOffsetAccessor = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
             imageView = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
   skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
-                          Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+                          Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
   return writer.File(Format(
       R"("scenes":[{{"nodes":[0]}}],"nodes":[{{"children":[1,2,3,4,5],"translation":[-4500000,0,0]}},{{"mesh":0,)"
       R"("translation":[4500000,0,0]}},{{"mesh":0,"translation":[4500001,0,0],"extensions":{{"EXT_mesh_gpu_instancing":)"
@@ -49,12 +50,12 @@ std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
       R"("materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{"KHR_texture_transform":)"
       R"({{"scale":[3,3],"rotation":0.5}}}}}}}}}}],"textures":[{{"source":0,"sampler":0}}],"samplers":[{{"wrapS":33071}}],)"
       R"("images":[{{"bufferView":{6}}}])",
-      instancePositions, instanceRotations, inverseBindMatrices, primitive, skinnedPrimitive, linePositions, imageView,
-      morphOffsets));
+      instancePositionAccessor, instanceRotationAccessor, bindMatrixAccessor, primitive, skinnedPrimitive,
+      linePositionAccessor, imageView, morphOffsetAccessor));
 }
 
 std::vector<Sample> CreateSamples() {
-  const DemoBuilding hall(0);
+  const DemoBuilding building(0);
   std::vector<Sample> samples;
   const auto addSample = [&](BimNodeType type, bool isInteractive, std::string mesh, std::string texture = {}) {
     Sample sample{{}, std::move(mesh), std::move(texture)};
@@ -65,12 +66,12 @@ std::vector<Sample> CreateSamples() {
     samples.push_back(std::move(sample));
   };
   const std::string encodedTexture = EncodePng(Image(8, 8, WHITE));
-  addSample(BimNodeType::I3sMesh, true, hall.I3sMesh(), encodedTexture);
-  addSample(BimNodeType::I3sMesh, false, hall.I3sMesh(), encodedTexture);
-  addSample(BimNodeType::IModel, true, hall.IModel());
+  addSample(BimNodeType::I3sMesh, true, building.I3sMesh(), encodedTexture);
+  addSample(BimNodeType::I3sMesh, false, building.I3sMesh(), encodedTexture);
+  addSample(BimNodeType::IModel, true, building.IModel());
   using enum GlbWriter::Packing;
   for (const auto packing : {None, Views, Meshes, Quantized}) {
-    if (packing != Quantized) addSample(BimNodeType::GlbModel, true, hall.Glb(packing));
+    if (packing != Quantized) addSample(BimNodeType::GlbModel, true, building.Glb(packing));
     addSample(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(packing));
   }
   return samples;
@@ -105,7 +106,7 @@ class DamageGenerator {
     const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
     if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
   }
-  // Replaces the next digit by a random one, for example in an index. Usually, the JSON can still be parsed.
+  // Replaces the first digit after the offset by a random one, for example in an index. Usually, the JSON stays valid.
   void ChangeDigit(std::string& bytes, std::size_t offset) {
     const std::size_t digitOffset = bytes.find_first_of("0123456789", offset);
     if (digitOffset != std::string::npos) bytes[digitOffset] = static_cast<char>('0' + RandomBelow(10));

@@ -72,16 +72,16 @@ TexturePtr MainTextureOf(const MaterialDescription& description) {
   return description.Map(TextureMapType::Main).Texture;
 }
 
-class CompressedHall : public testing::TestWithParam<GlbWriter::Packing> {};
+class CompressedBuilding : public testing::TestWithParam<GlbWriter::Packing> {};
 
-TEST_P(CompressedHall, HasAllShapesAndMaterials) {
-  const DemoBuilding hall(2);
-  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), hall.Glb(GetParam()));
+TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
+  const DemoBuilding building(2);
+  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), building.Glb(GetParam()));
   ASSERT_EQ(chunks.size(), 1u);
-  ASSERT_EQ(chunks[0].size(), hall.Elements().size());
+  ASSERT_EQ(chunks[0].size(), building.Elements().size());
   for (const ConvertedMesh& part : chunks[0]) {
     SCOPED_TRACE(part.ElementId);
-    const DemoBuilding::Element& element = hall.Elements().at(std::stoul(part.ElementId));
+    const DemoBuilding::Element& element = building.Elements().at(std::stoul(part.ElementId));
     ExpectElement(part.Shape->Data(), element, true);
 
     using enum DemoBuilding::Finish;
@@ -92,21 +92,21 @@ TEST_P(CompressedHall, HasAllShapesAndMaterials) {
     }
   }
 }
-INSTANTIATE_TEST_SUITE_P(Formats, CompressedHall,
+INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
                          testing::Values(GlbWriter::Packing::None, GlbWriter::Packing::Views,
                                          GlbWriter::Packing::Meshes));
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
-  const DemoBuilding hall(2);
-  const auto i3sChunks = Convert(CreateNode(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
+  const DemoBuilding building(2);
+  const auto i3sChunks = Convert(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(), building.I3sTexture());
   const auto i3sChunksWithoutNormals =
-      Convert(CreateNode(BimNodeType::I3sMesh), hall.I3sMesh(false), hall.I3sTexture());
-  const auto iModelChunks = Convert(CreateNode(BimNodeType::IModel), hall.IModel());
-  const std::size_t elementCount = hall.Elements().size();
+      Convert(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(false), building.I3sTexture());
+  const auto iModelChunks = Convert(CreateNode(BimNodeType::IModel), building.IModel());
+  const std::size_t elementCount = building.Elements().size();
   ASSERT_EQ(i3sChunks.size(), elementCount);
   ASSERT_EQ(iModelChunks.size(), elementCount);
   for (std::size_t id = 0; id < elementCount; ++id) {
-    const DemoBuilding::Element& element = hall.Elements()[id];
+    const DemoBuilding::Element& element = building.Elements()[id];
     SCOPED_TRACE(element.Name + " " + std::to_string(id));
     EXPECT_EQ(i3sChunks[id][0].ElementId, std::to_string(id));
     EXPECT_EQ(iModelChunks[id][0].ElementId, std::to_string(id));
@@ -119,9 +119,10 @@ TEST(Formats, AllFormatsGiveTheSameShapes) {
       EXPECT_NEAR(iModelChunks[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
   }
-  const auto nonInteractiveChunks = Convert(CreateNode(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
+  const auto nonInteractiveChunks =
+      Convert(CreateNode(BimNodeType::I3sMesh, false), building.I3sMesh(), building.I3sTexture());
   ASSERT_EQ(nonInteractiveChunks.size(), 1u);
-  EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
+  EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Positions.size(), 3 * building.TriangleCount());
   // One submesh for each of the four texture regions, and one for the glass.
   EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Submeshes.size(), 5u);
 }
@@ -153,24 +154,24 @@ std::string SmallIModel(std::int32_t chunkSize = 168, std::int32_t indexCount = 
   return model;
 }
 
-std::string SmallGlb(const std::string& json, std::string binary = std::string(36, '\0')) {
+std::string SmallGlb(const std::string& json, std::string binaryChunk = std::string(36, '\0')) {
   std::string model = "glTF";
   Append(model, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(json.size())});
   model += "JSON" + json;
-  Append(model, static_cast<std::uint32_t>(binary.size()));
+  Append(model, static_cast<std::uint32_t>(binaryChunk.size()));
   model.append("BIN\0", 4);
-  return model + binary;
+  return model + binaryChunk;
 }
 
 // Returns the JSON of a model with these nodes and one triangle. The other arguments add members to its accessor, its
 // buffer and its root object.
 std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::string& accessorMembers = "",
-                         const std::string& bufferMembers = "", const std::string& moreMembers = "") {
+                         const std::string& bufferMembers = "", const std::string& rootMembers = "") {
   return R"({"scenes":[{"nodes":[0]}],"nodes":[)" + nodes +
          R"(],"meshes":[{"name":"M","primitives":[{"attributes":{"POSITION":0}}]}],"accessors":[{"bufferView":0,)" +
          accessorMembers +
          R"("componentType":5126,"count":3,"type":"VEC3"}],"bufferViews":[{"buffer":0,"byteLength":36}],)" +
-         R"("buffers":[{)" + bufferMembers + R"("byteLength":36}])" + moreMembers + "}";
+         R"("buffers":[{)" + bufferMembers + R"("byteLength":36}])" + rootMembers + "}";
 }
 
 TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
@@ -199,14 +200,14 @@ TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
   EXPECT_TRUE(Convert(CreateNode(BimNodeType::IModel), "").empty());
 }
 
-TEST(Formats, ReadsGlbHierarchyWithoutMaterials) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
+TEST(Formats, ReadsGlbNodesWithTheirTransformations) {
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
   const auto chunks =
       Convert(CreateNode(BimNodeType::GlbModel),
               SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
                                     R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
-                       binary));
+                       binaryChunk));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), 3u);
   const ConvertedMesh &topPart = chunks[0][0], &rotatedPart = chunks[0][1], &plainPart = chunks[0][2];
@@ -220,7 +221,7 @@ TEST(Formats, ReadsGlbHierarchyWithoutMaterials) {
   EXPECT_EQ(plainPart.SubmeshMaterials.at(0).Tint, WHITE);
   EXPECT_TRUE(NearlyEqual(rotatedPart.Scale, Vector3(2)));
   EXPECT_EQ(rotatedPart.Position, Vector3(-5, 6, 7));
-  // The file rotates its x axis to -z. In the scene, which is mirrored, -x becomes -z.
+  // The matrix in the file rotates x to -z. The scene's x axis points the other way, so -x is rotated to -z here.
   EXPECT_TRUE(NearlyEqual(rotatedPart.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
 }
 
@@ -247,7 +248,7 @@ TEST(Formats, AppliesNodeScaleToSceneObject) {
 
 TEST(Formats, InvalidFilesAreRefused) {
   using enum BimNodeType;
-  const DemoBuilding hall(1);
+  const DemoBuilding building(1);
   std::string fileWithNan = SmallI3s();
   fileWithNan.replace(8, 4, "\xFF\xFF\xFF\x7F");  // changes a number to NaN
   std::string fileWithRepeatedTriangles;          // each of its 100 elements has all ten triangles
@@ -264,7 +265,7 @@ TEST(Formats, InvalidFilesAreRefused) {
     std::string Bytes;
   } cases[] = {
       {"half a header", I3sMesh, "1234"},
-      {"an incomplete file", I3sMesh, hall.I3sMesh().substr(0, 5000)},
+      {"an incomplete file", I3sMesh, building.I3sMesh().substr(0, 5000)},
       {"a count whose size overflows", I3sMesh, std::string("\xFC\xFF\xFF\x7F\1\0\0\0", 8) + std::string(200, 'x')},
       {"a negative count", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
       {"a range after the end", I3sMesh, SmallI3s(0, 1)},
@@ -279,7 +280,7 @@ TEST(Formats, InvalidFilesAreRefused) {
       {"a negative vertex index", IModel, SmallIModel(168, 3, 3, -1)},
       {"an incomplete second element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
       {"no glTF file", GlbModel, std::string(200, 'x')},
-      {"an incomplete file", GlbModel, hall.Glb().substr(0, 20000)},
+      {"an incomplete file", GlbModel, building.Glb().substr(0, 20000)},
       {"a mesh that does not exist", GlbModel, SmallGlb(TriangleJson(R"({"mesh":7})"))},
       {"a node that contains itself", GlbModel, SmallGlb(TriangleJson(cyclicNodes))},
       {"nodes that are nested too deeply", GlbModel, SmallGlb(TriangleJson(deeplyNestedNodes + ",{}"))},
@@ -303,17 +304,17 @@ TEST(Formats, InvalidFilesAreRefused) {
 
 // Returns a glTF file with one triangle, which has texture coordinates, colours and the given material. Textures 1 and
 // 2 of the file cannot be read.
-std::string TexturedTriangle(const std::string& material, const std::string& moreMembers = "", float alpha = 1) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, coordinates);
-  for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
+std::string TexturedTriangle(const std::string& materialJson, const std::string& rootMembers = "", float alpha = 1) {
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
+  for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binaryChunk, coordinates);
+  for (int i = 0; i < 3; ++i) Append(binaryChunk, Vector4(1, 1, 1, alpha));
   Image image(2, 2, WHITE);
   image.SetPixel(0, 0, {1, 0, 0, 0.25f});
   const std::string png = EncodePng(image);
   return SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0,"TEXCOORD_0":1,)"
                   R"("COLOR_0":2},"material":0}]}],"materials":[)" +
-                      material +
+                      materialJson +
                       R"(],"textures":[{"source":0},{"extensions":{"EXT_texture_webp":{"source":0}}},{"source":9}],)"
                       R"("images":[{"bufferView":3}],"accessors":[)"
                       R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},)"
@@ -321,8 +322,8 @@ std::string TexturedTriangle(const std::string& material, const std::string& mor
                       R"({"bufferView":2,"componentType":5126,"count":3,"type":"VEC4"}],"bufferViews":[)"
                       R"({"buffer":0,"byteLength":36},{"buffer":0,"byteOffset":36,"byteLength":24},)"
                       R"({"buffer":0,"byteOffset":60,"byteLength":48},{"buffer":0,"byteOffset":108,"byteLength":)" +
-                      std::to_string(png.size()) + R"(}],"buffers":[{}])" + moreMembers + "}",
-                  binary + png);
+                      std::to_string(png.size()) + R"(}],"buffers":[{}])" + rootMembers + "}",
+                  binaryChunk + png);
 }
 
 ConvertedMesh ConvertSingleMesh(const std::string& glb) {
@@ -332,10 +333,10 @@ ConvertedMesh ConvertSingleMesh(const std::string& glb) {
 TEST(Formats, ModelIsShownWithoutInvalidTextures) {
   SetConsoleLogEnabled(false);
   for (const char* textureIndex : {"1", "2", "7"}) {  // an unsupported format, a missing image, a missing texture
-    const std::string material =
+    const std::string materialJson =
         Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", textureIndex);
     const auto mesh = ConvertSingleMesh(
-        TexturedTriangle(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
+        TexturedTriangle(materialJson, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
     EXPECT_NE(mesh.Shape, nullptr);
     EXPECT_EQ(MainTextureOf(mesh.SubmeshMaterials.at(0)), nullptr) << textureIndex;
   }
@@ -408,7 +409,7 @@ void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& exp
 
 TEST(Formats, InstancesHaveTheirOwnTransformations) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(CreateTriangle());
+  const std::string primitive = writer.AddMesh(CreateTriangle());
   // Adds two instances. The second instance is rotated by 180° and twice as large.
   const int positionAccessor = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
             rotationAccessor = writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),
@@ -419,7 +420,7 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
                   R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
                   R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
                   R"("meshes":[{{"primitives":[{{{3}}}]}}])",
-                  positionAccessor, rotationAccessor, scaleAccessor, mesh)));
+                  positionAccessor, rotationAccessor, scaleAccessor, primitive)));
   ExpectVertices(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
   EXPECT_EQ(chunk[0][1].Shape, chunk[0][2].Shape);
   EXPECT_EQ(chunk[0][2].ElementId, "door");
@@ -430,12 +431,12 @@ TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
   MeshData shape = CreateTriangle();
   shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
   GlbWriter writer(GlbWriter::Packing::Quantized);
-  const std::string mesh = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(shape);
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
               writer.File(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
                           R"("meshes":[{"primitives":[{"material":0,)" +
-                          mesh + "}]}]"));
+                          primitive + "}]}]"));
   ExpectVertices(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
   const MeshData& convertedMesh = chunk[0][0].Shape->Data();
   EXPECT_TRUE(NearlyEqual(convertedMesh.Normals.at(0), UP));
@@ -450,13 +451,13 @@ TEST(Formats, PartsFarFromTheOriginShareAMesh) {
   MeshData shape = CreateTriangle();
   for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
   GlbWriter writer(GlbWriter::Packing::Quantized);
-  const std::string mesh = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(shape);
   std::vector<std::string> nodes;
   for (int i = 0; i < LAMP_COUNT; ++i)
     nodes.push_back(Format(R"({{"mesh":0,"translation":[{0},0,15000],"scale":[0.01,0.01,0.01]}})", 10 * i));
-  const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), mesh)));
+  const auto chunk = Convert(
+      CreateNode(BimNodeType::GlbModel),
+      writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), primitive)));
   ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMP_COUNT});
   for (const ConvertedMesh& lamp : chunk[0]) EXPECT_EQ(lamp.Shape, chunk[0][0].Shape);
   EXPECT_LT(glm::distance(VerticesOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
@@ -466,10 +467,10 @@ TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
   MeshData shape = CreateTriangle();
   for (int i = 0; i < 1000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(shape);
   std::vector<std::string> meshes, nodes;
   for (int i = 0; i < 50; ++i) {
-    meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", mesh));
+    meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", primitive));
     nodes.push_back(Format(R"({{"mesh":{0}}})", i));
   }
   const auto chunk =
@@ -481,7 +482,7 @@ TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
 // The mesh's default weights open the first door halfway. The second door has weights of its own, which raise its edge.
 TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(CreateTriangle());
+  const std::string primitive = writer.AddMesh(CreateTriangle());
   const int openDoorTarget = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
             raisedEdgeTarget = writer.AddSparse(3, {1}, {{0, 4, 0}});
   const auto chunk =
@@ -489,7 +490,7 @@ TEST(Formats, MorphTargetsChangeTheShape) {
               writer.File(Format(
                   R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
                   R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
-                  mesh, openDoorTarget, raisedEdgeTarget)));
+                  primitive, openDoorTarget, raisedEdgeTarget)));
   ExpectVertices(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
 }
 
@@ -497,27 +498,29 @@ TEST(Formats, BonesMoveVertices) {
   GlbWriter writer;
   MeshData shape = CreateTriangle();
   for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
-  const std::string mesh = writer.AddMesh(shape);
-  const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
-            weights = writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
-  const int inverseBindMatrices = writer.Add(std::vector<Matrix4>(2, Matrix4(1)));
-  std::string primitive = mesh;
-  primitive.insert(primitive.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+  const std::string primitive = writer.AddMesh(shape);
+  const int jointAccessor = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
+            weightAccessor =
+                writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
+  const int bindMatrixAccessor = writer.Add(std::vector<Matrix4>(2, Matrix4(1)));
+  std::string skinnedPrimitive = primitive;
+  skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
+                          Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
               writer.File(Format(
                   R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
                   R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
                   R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
-                  inverseBindMatrices, primitive)));
+                  bindMatrixAccessor, skinnedPrimitive)));
   ExpectVertices(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
 }
 
 TEST(Formats, ReadsSparseAccessors) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const std::uint16_t index : {0, 2}) Append(binary, index);
-  for (const Vector3& newPosition : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binary, newPosition);
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
+  for (const std::uint16_t index : {0, 2}) Append(binaryChunk, index);
+  for (const Vector3& newPosition : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binaryChunk, newPosition);
   for (const bool hasBufferView : {true, false}) {
     const auto chunk = Convert(
         CreateNode(BimNodeType::GlbModel),
@@ -527,7 +530,7 @@ TEST(Formats, ReadsSparseAccessors) {
                         R"("bufferViews":[{{"byteLength":36}},{{"byteOffset":36,"byteLength":4}},)"
                         R"({{"byteOffset":40,"byteLength":24}}],"buffers":[{{}}]}})",
                         hasBufferView ? R"("bufferView":0,)" : ""),
-                 binary));
+                 binaryChunk));
     ExpectVertices(chunk[0], {{5, 0, 0}, {0, hasBufferView ? 1 : 0, 0}, {0, 0, 6}});
   }
 }
@@ -541,9 +544,9 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
     shape.Uv0.emplace_back(0);
     shape.Indices() = {0, 1, 2, 0, 1, 3};
     GlbWriter writer;
-    const std::string mesh = writer.AddMesh(shape);
+    const std::string primitive = writer.AddMesh(shape);
     const auto part =
-        ConvertSingleMesh(writer.File(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + mesh + "}]}]"));
+        ConvertSingleMesh(writer.File(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + primitive + "}]}]"));
     EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << invalidCoordinate;
     EXPECT_LT(glm::length(part.Shape->LocalBounds().Size()), 2) << invalidCoordinate;
   }
@@ -553,14 +556,14 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
 // large numbers.
 TEST(Formats, PartsWithLargeCoordinatesAreExact) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(CreateTriangle());
+  const std::string primitive = writer.AddMesh(CreateTriangle());
   const auto chunk = Convert(
       CreateNode(BimNodeType::GlbModel),
       writer.File(R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
                   R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
                   R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
                   R"("meshes":[{"primitives":[{)" +
-                  mesh + "}]}]"));
+                  primitive + "}]}]"));
   ExpectVertices(
       chunk[0],
       {{4.125f, 1, 0.375f}, {3.125f, 2, 0.375f}, {3.125f, 1, 1.375f}, {1, 0, -0.3f}, {0, 1, -0.3f}, {0, 0, 0.7f}});
@@ -573,10 +576,11 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
   } cases[] = {{1, {0, 1, 2, 3}}, {2, {0, 1, 1, 2, 2, 3, 3, 0}}, {3, {0, 1, 1, 2, 2, 3}}};
   for (const auto& [primitiveMode, expectedIndices] : cases) {
     GlbWriter writer;
-    const int vertices = writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
+    const int positionAccessor =
+        writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
     const auto lines = ConvertSingleMesh(writer.File(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
-               vertices, primitiveMode)));
+               positionAccessor, primitiveMode)));
     EXPECT_EQ(lines.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
     EXPECT_EQ(lines.Shape->Data().Indices(), expectedIndices);
   }
@@ -668,12 +672,12 @@ TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
       Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(TriangleJson(nestedNodes + R"({"mesh":0})"))).at(0).size(),
       41u);
 
-  // 48 primitives share a list of 4,000 vertices. Each primitive uses only the first three and the last three of them.
+  // 48 primitives share 4,000 vertices. Each primitive uses only six of them, and must not copy the others.
   constexpr std::uint32_t VERTEX_COUNT = 4000, PRIMITIVE_COUNT = 48;
-  std::string binary, primitives;
-  for (std::uint32_t i = 0; i < VERTEX_COUNT; ++i) Append(binary, Vector3(static_cast<float>(i % 7), 0, 0));
+  std::string binaryChunk, primitives;
+  for (std::uint32_t i = 0; i < VERTEX_COUNT; ++i) Append(binaryChunk, Vector3(static_cast<float>(i % 7), 0, 0));
   for (const std::uint32_t vertex : {0u, 1u, 2u, VERTEX_COUNT - 3, VERTEX_COUNT - 2, VERTEX_COUNT - 1})
-    Append(binary, vertex);
+    Append(binaryChunk, vertex);
   for (std::uint32_t i = 0; i < PRIMITIVE_COUNT; ++i)
     primitives += (i > 0 ? "," : "") + std::string(R"({"attributes":{"POSITION":0},"indices":1})");
   const auto mesh = ConvertSingleMesh(SmallGlb(
@@ -681,18 +685,18 @@ TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
           R"(]}],"accessors":[{"bufferView":0,"componentType":5126,"count":4000,"type":"VEC3"},)"
           R"({"bufferView":1,"componentType":5125,"count":6,"type":"SCALAR"}],"bufferViews":[)"
           R"({"buffer":0,"byteLength":48000},{"buffer":0,"byteOffset":48000,"byteLength":24}],"buffers":[{}]})",
-      binary));
+      binaryChunk));
   EXPECT_EQ(mesh.Shape->Data().Positions.size(), 6 * PRIMITIVE_COUNT);
 }
 
 TEST(Formats, TexturesInOtherFilesAreIgnored) {
   SetConsoleLogEnabled(false);
-  const std::string material =
+  const std::string rootMembers =
       R"(,"materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}}],"textures":[{"source":0}],)"
       R"("images":[{"uri":"file:///sdcard/secret.png"}])";
-  std::string description = TriangleJson(R"({"mesh":0})", "", "", material);
-  description.insert(description.find(R"("attributes")"), R"("material":0,)");
-  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(description));
+  std::string modelJson = TriangleJson(R"({"mesh":0})", "", "", rootMembers);
+  modelJson.insert(modelJson.find(R"("attributes")"), R"("material":0,)");
+  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(modelJson));
   EXPECT_EQ(MainTextureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
   SetConsoleLogEnabled(true);

@@ -1,4 +1,4 @@
-// Tests the memory of models' textures, and how they are drawn.
+// Tests how much memory the textures of models use, and how the textures are drawn.
 #include <gtest/gtest.h>
 
 #include "BimModelsMaterialsManager.h"
@@ -34,15 +34,15 @@ class ModelPicturesTest : public testing::Test {
       return static_cast<int>(
           std::ranges::count_if(textures, [&](const TexturePtr& texture) { return modelTextures.IsReady(texture); }));
     };
-    int maxNewlyReady = 0, previousReadyCount = countReadyTextures();
-    for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
-      Rig.Wait(0.1);  // also waits for textures in preparation, which pause the clock
+    int maxNewlyReadyCount = 0, previousReadyCount = countReadyTextures();
+    for (int unchangedFrameCount = 0; unchangedFrameCount < 5; ++unchangedFrameCount) {
+      Rig.Wait(0.1);  // also waits for textures in preparation, as the clock is paused meanwhile
       modelTextures.PrepareNextTextures();
       const int readyCount = countReadyTextures();
-      if (readyCount > previousReadyCount) unchangedFrames = 0;
-      maxNewlyReady = std::max(maxNewlyReady, readyCount - std::exchange(previousReadyCount, readyCount));
+      if (readyCount > previousReadyCount) unchangedFrameCount = 0;
+      maxNewlyReadyCount = std::max(maxNewlyReadyCount, readyCount - std::exchange(previousReadyCount, readyCount));
     }
-    return maxNewlyReady;
+    return maxNewlyReadyCount;
   }
 
   TestRig Rig;
@@ -105,7 +105,7 @@ class DrawnPicturesTest : public testing::Test {
   static void TearDownTestSuite() { Context.reset(); }
 
   // Draws a board of 1 × 1 m that fills the view. Its texture is blue, but the lower left quarter is red.
-  Image DrawBoard(const std::string& material, const std::string& samplers) {
+  Image DrawBoard(const std::string& materialJson, const std::string& samplerMembers) {
     MeshData boardMesh;
     boardMesh.Positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
     boardMesh.Normals.resize(4, {0, 0, 1});
@@ -116,11 +116,11 @@ class DrawnPicturesTest : public testing::Test {
     for (int i = 0; i < IMAGE_SIDE * IMAGE_SIDE / 4; ++i)
       boardImage.SetPixel(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
-    const std::string mesh = writer.AddMesh(boardMesh);
+    const std::string primitive = writer.AddMesh(boardMesh);
     const std::string file = writer.File(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
-               mesh, material, samplers, writer.AddPicture(EncodePng(boardImage))));
+               primitive, materialJson, samplerMembers, writer.AddPicture(EncodePng(boardImage))));
     const auto parts =
         GlbModelConverter().CreateConversions({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
 
@@ -148,7 +148,7 @@ class DrawnPicturesTest : public testing::Test {
   static inline std::unique_ptr<OffscreenContext> Context;
 };
 
-std::string TextureMaterial(const std::string& transform) {
+std::string TextureMaterialJson(const std::string& transform) {
   return Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
                 R"("KHR_texture_transform":{{{0}}}}}}}}},"extensions":{{"KHR_materials_unlit":{{}}}}}})",
                 transform);
@@ -157,8 +157,8 @@ std::string TextureMaterial(const std::string& transform) {
 TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
   constexpr const char* SCALE_BY_3 = R"("scale":[3,3],"offset":[-1,-1])";
   const struct {
-    const char *Samplers, *Transform;
-    std::string ExpectedRedFields;  // 1 for each red field of the board's 6 × 6 fields, from the top left
+    const char *SamplerMembers, *Transform;
+    std::string ExpectedRedFields;  // the board's 6 × 6 fields from the top left; 1: red, 0: blue
   } cases[] = {
       {"", "", "000000000000000000111000111000111000"},
       {"", SCALE_BY_3, "000000101010000000101010000000101010"},
@@ -166,15 +166,15 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
       {R"("wrapS":33648,"wrapT":10497)", SCALE_BY_3, "000000011001000000011001000000011001"},
       {"", R"("rotation":1.5707963)", "111000111000111000000000000000000000"},
   };
-  for (const auto& [samplers, transform, expectedRedFields] : cases) {
-    const Image image = DrawBoard(TextureMaterial(transform), samplers);
+  for (const auto& [samplerMembers, transform, expectedRedFields] : cases) {
+    const Image image = DrawBoard(TextureMaterialJson(transform), samplerMembers);
     std::string redFields;
     for (int row = 5; row >= 0; --row)
       for (int column = 0; column < 6; ++column) {
         const Colour colour = image.PixelAt(25 + 50 * column, 25 + 50 * row);
         redFields += colour.R > colour.B ? '1' : '0';
       }
-    EXPECT_EQ(redFields, expectedRedFields) << samplers << transform;
+    EXPECT_EQ(redFields, expectedRedFields) << samplerMembers << transform;
   }
 }
 
@@ -192,9 +192,9 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   }));
 
   BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  const auto hall = SceneObject::Create("hall"), camera = SceneObject::Create("eye");
+  const auto buildingObject = SceneObject::Create("hall"), camera = SceneObject::Create("eye");
   for (const ConvertedMesh& part : parts) {
-    auto& renderer = SceneObject::Create(part.ElementId, hall.Get())->Add<MeshRenderer>();
+    auto& renderer = SceneObject::Create(part.ElementId, buildingObject.Get())->Add<MeshRenderer>();
     renderer.SetSharedMesh(part.Shape);
     renderer.SetSharedMaterial(materialsManager.GetMaterialForModel({}, part.SubmeshMaterials[0]));
   }
@@ -207,10 +207,10 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   };
   const int drawCallsBefore = countDrawCalls();
   EXPECT_GT(drawCallsBefore, 30);
-  hall->Add<MeshBatch>().MergeWhenStable();
+  buildingObject->Add<MeshBatch>().MergeWhenStable();
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
-  // At most one draw call for each part made of glass, and one each for tiles, bricks, wood and steel.
+  // At most one draw call for each glass part, and one for each other material: tiles, bricks, wood and steel.
   EXPECT_LE(countDrawCalls(), std::ranges::count_if(parts, isGlass) + 4);
 }
 

@@ -98,7 +98,7 @@ TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
             "Connection timed out. Retry attempts exceed.");
 
   const int requestCountBefore = RequestCount("/resource/");
-  Server.AddFault({.Path = "/resource/", .Status = 503, .Times = 1});  // its body must not be returned as a mesh
+  Server.AddFault({.Path = "/resource/", .Status = 503, .Times = 1});  // the error must not be returned as a mesh
   EXPECT_THROW(WaitUntilDone(downloadMesh()).Result(), RequestFailure);
   EXPECT_EQ(RequestCount("/resource/"), requestCountBefore + 1);
   Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
@@ -136,7 +136,7 @@ TEST(ModelRecords, ReadsNodeMetadataAndIds) {
   EXPECT_EQ(ExceptionMessageOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
 }
 
-TEST(ModelProgress, CompletesAfterAllSourcesAndNodes) {
+TEST(ModelProgress, CompletesWhenAllNodesHaveEnded) {
   const auto createNodes = [](const std::vector<std::string>& ids) {
     std::vector<BimNodeViewModel> createdNodes(ids.size());
     for (std::size_t i = 0; i < ids.size(); ++i) createdNodes[i].CompositeId = ids[i];
