@@ -43,7 +43,7 @@ struct ArPlane {
   Guid Id;
   ArPlaneAlignment Alignment = ArPlaneAlignment::HorizontalUp;
   Pose Centre;                      // the pose's y axis is the plane's normal
-  std::vector<glm::vec2> Boundary;  // x and z relative to the centre, clockwise from above
+  std::vector<glm::vec2> Boundary;  // x and z relative to the centre, clockwise when seen from above
 };
 
 struct ArPointCloud {
@@ -61,7 +61,7 @@ enum class ArHitKind { PlaneWithinBoundary, PlaneInfinite, FeaturePoint };
 
 struct ArHit {
   ArHitKind Kind = ArHitKind::PlaneWithinBoundary;
-  Guid TrackedId;
+  Guid TrackedId;  // of the plane or point cloud that was hit
   Pose HitPose;
   float DistanceMetres = 0;
 };
@@ -79,8 +79,8 @@ class IArSession {
   // ArNotTrackingReason::None while tracking works, and while it is stopped.
   virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
-  // Both functions return values for the moment when the visible camera image was taken, which is slightly in the past.
-  // With the phone's current pose, the drawn pipes would not fit the image while the user turns.
+  // The camera's pose and projection at the moment when the visible image was taken, which is slightly in the past.
+  // With the current pose, the drawn pipes would not fit the image while the user turns.
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 

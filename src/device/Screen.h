@@ -26,7 +26,7 @@ class IScreen {
   virtual float Density() const = 0;  // 1 at 160 dots per inch
   virtual float StatusBarHeight() const = 0;
   virtual float NavigationBarHeight() const = 0;
-  // Returns the part of the screen that is not covered by the keyboard and the bars.
+  // Returns the part of the screen that is not covered by the keyboard, the status bar and the navigation bar.
   virtual PixelRectangle UncoveredArea() const = 0;
 
   virtual ScreenOrientation Orientation() const = 0;
@@ -62,7 +62,7 @@ struct KeyInput {
 class ITouches {
  public:
   virtual ~ITouches() = default;
-  // Return the touches and keys of this frame. If the keyboard is composing a word, each touch completes this word.
+  // Return the touches and keys of this frame. A touch completes the word that the keyboard is still composing.
   virtual const std::vector<Touch>& Touches() const = 0;
   virtual const std::vector<KeyInput>& Keys() const = 0;
   virtual float WheelSteps() const = 0;  // steps of the mouse wheel, on a desktop

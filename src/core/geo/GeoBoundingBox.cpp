@@ -20,7 +20,7 @@ struct Edge {
 constexpr double HALF_CIRCLE = 180, FULL_CIRCLE = 360;
 
 // Converts coordinates to a plane where x is the longitude and y the latitude, and back. Near the antimeridian,
-// longitudes continue beyond 180 degrees in this plane, so that points on both sides of it are neighbours.
+// longitudes continue beyond 180 degrees in this plane, so that points on both sides of this meridian are neighbours.
 class BoxPlane {
  public:
   explicit BoxPlane(const GeoBoundingBox& box)
@@ -54,8 +54,8 @@ std::vector<Edge> EdgesOf(const Polygon& polygon) {
   return edges;
 }
 
-// True if the point is left of the edge, which goes from From to To. Returns std::nullopt if the point is on the
-// infinite line through the edge.
+// True if the point is on the left when you look from the start of the edge to its end. Returns std::nullopt if the
+// point is on the infinite line through the edge.
 std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
   const double crossProduct =
       (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
@@ -78,8 +78,8 @@ bool DoSegmentsIntersect(const Vector2d& p1, const Vector2d& p2, const Vector2d&
   return false;
 }
 
-// Returns the point where the infinite lines through the edge and through start and end intersect. Its altitude is
-// interpolated between start and end.
+// Returns the point where the line through start and end intersects the line through the edge. Both lines are infinite.
+// The point's altitude is interpolated between those of start and end.
 Vector2d IntersectionWithEdge(const Edge& edge, const Vector2d& start, const Vector2d& end) {
   const double a1 = edge.To.y - edge.From.y, b1 = edge.From.x - edge.To.x, c1 = a1 * edge.From.x + b1 * edge.From.y;
   const double a2 = end.y - start.y, b2 = start.x - end.x, c2 = a2 * start.x + b2 * start.y;
@@ -132,7 +132,7 @@ double SignedArea(const Polygon& polygon) {
 // A map from points to values. Points are equal if Vector2d::Equals() returns true. If the map contains several equal
 // points, Find() returns the value that was added first.
 template <class Value>
-class PointIndex {
+class PointLookup {
  public:
   void Add(const Vector2d& point, Value value) {
     _cells[{CellIndexOf(point.x), CellIndexOf(point.y)}].push_back({point, value, _pointCount++});
@@ -169,14 +169,14 @@ class PointIndex {
   std::size_t _pointCount = 0;
 };
 
-// Clips a polygon to the box. Both must be clockwise. Follows the polygon's outline, and changes between this outline
-// and that of the box at each intersection.
+// Clips a polygon to the box. Both outlines must be clockwise. The algorithm follows the polygon's outline. At each
+// intersection, it changes from the polygon's outline to that of the box, or back.
 class PolygonClipper {
  public:
   PolygonClipper(const Polygon& boxPolygon, const Polygon& polygon) : _boxRing(boxPolygon), _polygonRing(polygon) {
     const auto edges = EdgesOf(boxPolygon);
     for (std::size_t i = 0; i < polygon.size(); ++i)
-      for (const Edge& edge : edges) FindIntersection(polygon, i, edge);
+      for (const Edge& edge : edges) AddIntersectionOfSide(polygon, i, edge);
     InsertIntoBox(edges);
   }
 
@@ -198,28 +198,32 @@ class PolygonClipper {
 
  private:
   using Nodes = std::list<Vector2d>;
-  // The vertices and intersections of a polygon, in their order. The index finds them fast, because outlines may
-  // intersect a side thousands of times.
+  // The vertices of an outline and its intersections with the other outline, in their order. NodesByPoint makes Find()
+  // fast, because there may be thousands of intersections.
   struct Ring {
     explicit Ring(const Polygon& polygon) {
       for (const Vector2d& vertex : polygon) Insert(Points.end(), vertex);
     }
     Nodes::iterator Find(const Vector2d& point) {
-      const Nodes::iterator* found = NodeIndex.Find(point);
-      return found ? *found : Points.end();
+      const Nodes::iterator* node = NodesByPoint.Find(point);
+      return node ? *node : Points.end();
     }
-    void Insert(Nodes::iterator before, const Vector2d& point) { NodeIndex.Add(point, Points.insert(before, point)); }
+    void Insert(Nodes::iterator before, const Vector2d& point) {
+      NodesByPoint.Add(point, Points.insert(before, point));
+    }
 
     Nodes Points;
-    PointIndex<Nodes::iterator> NodeIndex;
+    PointLookup<Nodes::iterator> NodesByPoint;
   };
   struct Intersection {
     Vector2d Point;
-    bool IsEntering;
+    bool IsEntering;  // the polygon's outline enters the box here
     Vector2d BoxSideStart;
   };
 
-  void FindIntersection(const Polygon& polygon, std::size_t vertexIndex, const Edge& edge) {
+  // Adds an intersection if the polygon's outline crosses this edge of the box at this vertex, or between this vertex
+  // and the next one.
+  void AddIntersectionOfSide(const Polygon& polygon, std::size_t vertexIndex, const Edge& edge) {
     const Vector2d& vertex = polygon[vertexIndex];
     const Vector2d nextVertex = NextOrFirst(polygon, vertexIndex);
     if (const auto isVertexOutside = IsLeftOf(edge, vertex)) {
@@ -229,7 +233,7 @@ class PolygonClipper {
         return;
       const Vector2d intersection = IntersectionWithEdge(edge, vertex, nextVertex);
       if (_polygonRing.Find(intersection) != _polygonRing.Points.end())
-        _isDegenerate = true;  // a vertex is almost on the side of the box
+        _isDegenerate = true;  // a vertex is almost on the side of the box, or the outline goes through a corner
       InsertIntoPolygon(vertex, intersection);
       AddIntersection(edge, intersection, *isVertexOutside);
     } else if (IsOnOutline({edge.From, edge.To}, vertex)) {
@@ -247,13 +251,13 @@ class PolygonClipper {
     if (Find(intersection) || intersection.Equals(edge.From) || intersection.Equals(edge.To))
       _isDegenerate = true;  // the intersection is at a corner, or was found twice
     if (Find(intersection)) return;
-    _intersectionIndex.Add(intersection, _intersections.size());
+    _intersectionIndexByPoint.Add(intersection, _intersections.size());
     _intersections.push_back({intersection, isEntering, edge.From});
   }
 
   Intersection* Find(const Vector2d& point) {
-    const std::size_t* found = _intersectionIndex.Find(point);
-    return found ? &_intersections[*found] : nullptr;
+    const std::size_t* index = _intersectionIndexByPoint.Find(point);
+    return index ? &_intersections[*index] : nullptr;
   }
 
   // Inserts an intersection into the side of the polygon that starts at sideStart. The intersections of a side are
@@ -283,7 +287,7 @@ class PolygonClipper {
   }
 
   // Returns the part of the polygon that begins at this intersection, or std::nullopt if the outlines do not lead back
-  // to it.
+  // to it. Clears IsEntering at all intersections of this part, so that ClippedParts() returns the part only once.
   std::optional<Polygon> FollowOutlines(Intersection& start) {
     constexpr std::size_t MAX_ROUNDS = 4;
     Ring* currentRing = &_polygonRing;
@@ -307,7 +311,7 @@ class PolygonClipper {
   Ring _boxRing;
   Ring _polygonRing;
   std::vector<Intersection> _intersections;
-  PointIndex<std::size_t> _intersectionIndex;
+  PointLookup<std::size_t> _intersectionIndexByPoint;
   bool _isDegenerate = false;
 };
 
@@ -318,11 +322,11 @@ Polygon ClipBySides(const Polygon& boxPolygon, Polygon polygon) {
     Polygon insidePart;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
-      const Vector2d next = NextOrFirst(polygon, i);
-      const bool isOutside = IsLeftOf(edge, point).value_or(false);
-      if (!isOutside) insidePart.push_back(point);
-      if (isOutside != IsLeftOf(edge, next).value_or(false))
-        insidePart.push_back(IntersectionWithEdge(edge, point, next));
+      const Vector2d nextPoint = NextOrFirst(polygon, i);
+      const bool isPointOutside = IsLeftOf(edge, point).value_or(false);
+      if (!isPointOutside) insidePart.push_back(point);
+      if (isPointOutside != IsLeftOf(edge, nextPoint).value_or(false))
+        insidePart.push_back(IntersectionWithEdge(edge, point, nextPoint));
     }
     polygon = RemoveRepeatedVertices(insidePart);
   }
@@ -333,7 +337,7 @@ Polygon ClipBySides(const Polygon& boxPolygon, Polygon polygon) {
 // parts are wrong. This may happen if an outline intersects or touches itself, such as the outline of an area with a
 // hole.
 bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clippedPolygon, const Polygon& boxPolygon) {
-  constexpr double TOLERANCE = 1e-6;  // ratio of the box's area
+  constexpr double TOLERANCE = 1e-6;  // as a share of the box's area
   double areaDifference = std::abs(SignedArea(clippedPolygon));
   for (const Polygon& part : parts) areaDifference -= std::abs(SignedArea(part));
   return std::abs(areaDifference) <= TOLERANCE * std::abs(SignedArea(boxPolygon));
@@ -344,7 +348,7 @@ bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clippedPolyg
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
     : _southWest(southWest), _northEast(northEast) {
   const auto formatDegrees = [](double degrees) {
-    // ToText() returns "0,DEGREES,0". The result is only DEGREES.
+    // Formats the number like ToText(), which returns "0,DEGREES,0": cuts off the zeros and commas.
     const std::string coordinateText = ToText(GeoCoordinate(0, degrees));
     return coordinateText.substr(2, coordinateText.size() - 4);
   };
@@ -364,16 +368,17 @@ bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
 }
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
-  const BoxPlane plane(*this);
-  const auto edges = EdgesOf(plane.Corners());
+  const BoxPlane boxPlane(*this);
+  const auto edges = EdgesOf(boxPlane.Corners());
   const auto findIntersections = [&](const Vector2d& start, const Vector2d& end) {
-    std::vector<Vector2d> found;
+    std::vector<Vector2d> intersections;
     for (const Edge& edge : edges)
-      if (DoSegmentsIntersect(start, end, edge.From, edge.To)) found.push_back(IntersectionWithEdge(edge, start, end));
-    return found;
+      if (DoSegmentsIntersect(start, end, edge.From, edge.To))
+        intersections.push_back(IntersectionWithEdge(edge, start, end));
+    return intersections;
   };
-  // Returns where the line between these points crosses the box's outline. If the inner point is on a side, it is an
-  // intersection, too, so the farthest intersection is the right one.
+  // Returns the point where the line between a point in the box and a point outside crosses the box's outline. This is
+  // the intersection farthest from innerPoint, because innerPoint is an intersection, too, if it is on a side.
   const auto findCrossing = [&](const Vector2d& innerPoint, const Vector2d& outerPoint) {
     Vector2d crossing = innerPoint;
     for (const Vector2d& intersection : findIntersections(innerPoint, outerPoint))
@@ -386,8 +391,8 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
   bool isPreviousInside = false;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const bool isPointInside = Contains(points[i]);
-    const Vector2d point = plane.ToPlane(points[i]);
-    const Vector2d previousPoint = i > 0 ? plane.ToPlane(points[i - 1]) : point;
+    const Vector2d point = boxPlane.ToPlane(points[i]);
+    const Vector2d previousPoint = i > 0 ? boxPlane.ToPlane(points[i - 1]) : point;
     if (isPreviousInside) {
       insideParts.back().push_back(isPointInside ? points[i] : findCrossing(previousPoint, point));
     } else if (isPointInside) {
@@ -396,15 +401,16 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
       insideParts.back().push_back(points[i]);
     } else if (i > 0) {
       // Both points are outside, but the line between them may cross the box. If the line only touches a corner, both
-      // intersections are equal, and there is no part to add. The part keeps the line's direction, which may be the
-      // direction of flow.
+      // intersections are equal, and there is no part to add. The part begins at the intersection nearest to the
+      // previous point, so that it keeps the line's direction, which may be the direction of flow.
       const auto intersections = findIntersections(previousPoint, point);
       const auto distanceFromPrevious = [&](const Vector2d& intersection) {
         return Vector2d::Distance(previousPoint, intersection);
       };
-      const auto [nearest, farthest] = std::ranges::minmax_element(intersections, {}, distanceFromPrevious);
-      if (nearest != farthest && !nearest->Equals(*farthest))
-        insideParts.push_back(ToCoordinates({*nearest, *farthest}));
+      const auto [nearestIntersection, farthestIntersection] =
+          std::ranges::minmax_element(intersections, {}, distanceFromPrevious);
+      if (nearestIntersection != farthestIntersection && !nearestIntersection->Equals(*farthestIntersection))
+        insideParts.push_back(ToCoordinates({*nearestIntersection, *farthestIntersection}));
     }
     isPreviousInside = isPointInside;
   }
@@ -415,10 +421,10 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
   constexpr std::size_t MIN_VERTICES = 3;
   if (polygon.size() < MIN_VERTICES) throw std::invalid_argument("Polygon must have at least 3 points");
 
-  const BoxPlane plane(*this);
-  const Polygon boxPolygon = plane.Corners();
+  const BoxPlane boxPlane(*this);
+  const Polygon boxPolygon = boxPlane.Corners();
   Polygon planePolygon;
-  for (const GeoCoordinate& vertex : polygon) planePolygon.push_back(plane.ToPlane(vertex));
+  for (const GeoCoordinate& vertex : polygon) planePolygon.push_back(boxPlane.ToPlane(vertex));
   const auto arePointsEqual = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
   if (std::equal(planePolygon.begin(), planePolygon.end(), boxPolygon.begin(), boxPolygon.end(), arePointsEqual))
     return {polygon};
@@ -467,9 +473,9 @@ GeoBoundingBox GeoBoundingBox::BBoxFromCoordinate(const GeoCoordinate& coordinat
 double GeoBoundingBox::WGS84EarthRadius(double latitudeRadians) {
   constexpr double A = GpsUtils::SEMIMAJOR_AXIS;
   constexpr double B = GpsUtils::SEMIMINOR_AXIS;
-  const double cosine = std::cos(latitudeRadians);
-  const double sine = std::sin(latitudeRadians);
-  return std::hypot(A * A * cosine, B * B * sine) / std::hypot(A * cosine, B * sine);
+  const double cosLatitude = std::cos(latitudeRadians);
+  const double sinLatitude = std::sin(latitudeRadians);
+  return std::hypot(A * A * cosLatitude, B * B * sinLatitude) / std::hypot(A * cosLatitude, B * sinLatitude);
 }
 
 bool IsPointInPolygon(const std::vector<Vector2d>& polygon, const Vector2d& point) {

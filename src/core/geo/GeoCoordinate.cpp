@@ -11,8 +11,8 @@ namespace {
 std::string FormatNumber(double value) {
   constexpr int DIGITS = 15;
   char text[32];
-  const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, DIGITS).ptr;
-  return {text, end};
+  const auto textEnd = std::to_chars(text, text + sizeof text, value, std::chars_format::general, DIGITS).ptr;
+  return {text, textEnd};
 }
 
 GeoCoordinate WrapCoordinate(double latitude, double longitude, std::optional<double> altitude) {

@@ -29,6 +29,7 @@ struct GeoCoordinate {
 
   // True if latitude, longitude and altitude each differ by less than the precision. A missing altitude counts as 0.
   bool EqualsWithPrecision(const GeoCoordinate& other, double precision) const;
+  // Like EqualsWithPrecision(), but in metres for latitude and longitude. The altitude's precision is 1e-5 × metres.
   bool Equals(const GeoCoordinate& other, double metres) const;
   bool operator==(const GeoCoordinate& other) const { return EqualsWithPrecision(other, DEFAULT_PRECISION); }
 

@@ -94,9 +94,9 @@ double GpsUtils::GetDistance(double latitude1, double longitude1, double latitud
 }
 
 Enu GpsUtils::GeodeticToScene(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
-  Enu offset = GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
-  offset.Up += coordinate.Altitude - origin.Altitude;
-  return offset;
+  Enu scenePosition = GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
+  scenePosition.Up += coordinate.Altitude - origin.Altitude;
+  return scenePosition;
 }
 
 GeoCoordinate GpsUtils::ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,

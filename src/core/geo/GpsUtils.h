@@ -80,9 +80,9 @@ struct GeoUtils {
   static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
                                                  double longitude2);
 
-  // Both functions return how many metres the Earth's surface lies below the horizontal plane through the origin,
-  // because the Earth is curved. The first one takes x and z of scene positions, the second one the distance from the
-  // origin. Beyond one Earth radius, they return std::nullopt.
+  // Both functions return how many metres the Earth's curved surface lies below the horizontal plane through the
+  // origin. The first one takes x and z of scene positions, the second one the distance from the origin. For distances
+  // of more than one Earth radius, they return std::nullopt.
   static std::optional<float> CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(const glm::vec2& point,
                                                                                   const glm::vec2& origin);
   static std::optional<float> CurvatureDrop(double horizontalMetres);

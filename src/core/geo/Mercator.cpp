@@ -13,7 +13,7 @@ constexpr double TILE_PIXEL_SIZE = 256;
 MercatorCalculator::MercatorCalculator(const TileId& origin, float sceneTileSize)
     : _initialLatitude(origin.Center().Latitude),
       _originTileSize(GetTileHorizontalDistance(origin.Zoom())),
-      _unitsPerMetre(static_cast<float>(sceneTileSize / _originTileSize)),
+      _sceneUnitsPerMetre(static_cast<float>(sceneTileSize / _originTileSize)),
       _originMercatorCenter(GeoCoordinateToMercator(origin.Center())) {}
 
 double MercatorCalculator::GetTileHorizontalDistance(int zoom) const {
@@ -25,7 +25,7 @@ double MercatorCalculator::GetTileOnePixelHorizontalDistance(int zoom) const {
 }
 
 double MercatorCalculator::GetResolutionFromZoom(int zoom) const {
-  return GetTileOnePixelHorizontalDistance(zoom) * _unitsPerMetre;
+  return GetTileOnePixelHorizontalDistance(zoom) * _sceneUnitsPerMetre;
 }
 
 double MercatorCalculator::GetEarthShift() const { return std::cos(_initialLatitude * PI / 180) * EARTH_SHIFT; }
@@ -44,11 +44,12 @@ GeoCoordinate MercatorCalculator::MercatorToGeoCoordinates(const Vector2d& merca
 
 glm::vec2 MercatorCalculator::GeoToMapCoordinates(const GeoCoordinate& coordinate) const {
   const Vector2d metresFromOrigin = GeoCoordinateToMercator(coordinate) - _originMercatorCenter;
-  return _unitsPerMetre * glm::vec2(metresFromOrigin.x, metresFromOrigin.y);
+  return _sceneUnitsPerMetre * glm::vec2(metresFromOrigin.x, metresFromOrigin.y);
 }
 
 GeoCoordinate MercatorCalculator::MapToGeoCoordinates(const glm::vec3& localPosition) const {
-  return MercatorToGeoCoordinates(Vector2d{localPosition.x, localPosition.z} / _unitsPerMetre + _originMercatorCenter);
+  return MercatorToGeoCoordinates(Vector2d{localPosition.x, localPosition.z} / _sceneUnitsPerMetre +
+                                  _originMercatorCenter);
 }
 
 MercatorProjection::MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx,
@@ -59,9 +60,9 @@ MercatorProjection::MercatorProjection(double centerLatitude, double centerLongi
       _centreOnWorldMap(ProjectLocation(centerLatitude, centerLongitude)) {}
 
 glm::dvec2 MercatorProjection::ProjectLocation(double latitude, double longitude) const {
-  const double sine = std::sin(latitude * PI / 180);
+  const double sinLatitude = std::sin(latitude * PI / 180);
   return {_worldMapSize.x / 2 + _worldMapSize.x / 360 * longitude,
-          _worldMapSize.y / 2 - _worldMapSize.x / (2 * PI) * 0.5 * std::log((1 + sine) / (1 - sine))};
+          _worldMapSize.y / 2 - _worldMapSize.x / (2 * PI) * 0.5 * std::log((1 + sinLatitude) / (1 - sinLatitude))};
 }
 
 GeoCoordinate MercatorProjection::ProjectPx(double px, double py) const {

@@ -10,7 +10,7 @@
 namespace plom {
 
 inline constexpr double EQUATORIAL_CIRCUMFERENCE_IN_METERS = 40075016.68557849;
-inline constexpr double EARTH_SHIFT = 20037508.342789244;  // half the circumference
+inline constexpr double EARTH_SHIFT = 20037508.342789244;  // half the Earth's circumference in metres
 
 class MercatorCalculator {
  public:
@@ -18,11 +18,11 @@ class MercatorCalculator {
   MercatorCalculator(const TileId& origin, float sceneTileSize);
 
   double OriginTileSize() const { return _originTileSize; }  // metres
-  float TileSize() const { return _unitsPerMetre; }          // not a size, but scene units per metre
-  // Widths at the latitude of the origin tile. A tile has 256 x 256 pixels.
-  double GetTileHorizontalDistance(int zoom) const;          // of a tile, in metres
-  double GetTileOnePixelHorizontalDistance(int zoom) const;  // of a pixel, in metres
-  double GetResolutionFromZoom(int zoom) const;              // of a pixel, in scene units
+  float TileSize() const { return _sceneUnitsPerMetre; }     // not a size, but scene units per metre
+  // All widths are measured at the latitude of the origin tile. A tile has 256 x 256 pixels.
+  double GetTileHorizontalDistance(int zoom) const;          // width of a tile in metres
+  double GetTileOnePixelHorizontalDistance(int zoom) const;  // width of a pixel in metres
+  double GetResolutionFromZoom(int zoom) const;              // width of a pixel in scene units
 
   // Convert coordinates to Mercator coordinates, whose unit is a metre at the origin tile's latitude, and back.
   Vector2d GeoCoordinateToMercator(const GeoCoordinate& coordinate) const;
@@ -37,7 +37,7 @@ class MercatorCalculator {
 
   double _initialLatitude;
   double _originTileSize;
-  float _unitsPerMetre;
+  float _sceneUnitsPerMetre;
   Vector2d _originMercatorCenter;
 };
 

@@ -30,7 +30,7 @@ class TileId {
   double Size() const;  // width in metres at the centre's latitude
 
   bool Contains(const GeoCoordinate& point) const;
-  bool Overlaps(const GeoBoundingBox& box) const;  // also true if they only touch
+  bool Overlaps(const GeoBoundingBox& box) const;  // also true if tile and box only touch
 
   bool operator==(const TileId& other) const { return _zoom == other._zoom && _x == other._x && _y == other._y; }
 

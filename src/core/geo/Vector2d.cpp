@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-void AppendFixed(std::string& text, double value) {
+void AppendNumber(std::string& text, double value) {
   constexpr int DECIMALS = 5;
   constexpr int MAX_CHARACTERS = 330;  // enough for the largest double
   char digits[MAX_CHARACTERS];
@@ -16,9 +16,9 @@ void AppendFixed(std::string& text, double value) {
 
 std::string ToText(const Vector2d& vector) {
   std::string text;
-  AppendFixed(text, vector.x);
+  AppendNumber(text, vector.x);
   text += ',';
-  AppendFixed(text, vector.y);
+  AppendNumber(text, vector.y);
   return text;
 }
 

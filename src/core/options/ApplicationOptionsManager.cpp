@@ -27,7 +27,7 @@ ApplicationOptionsDto& ApplicationOptionsManager::LoadedOptions() {
 template <class T>
 bool ApplicationOptionsManager::ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value) {
   ApplicationOptions& options = LoadedOptions();
-  // Compares all options at once, because operator== ignores tiny differences between numbers.
+  // Compares complete ApplicationOptions, because their operator== ignores tiny differences between numbers.
   ApplicationOptions changedOptions = options;
   changedOptions.*member = value;
   if (changedOptions == options) return false;
@@ -54,13 +54,13 @@ void ApplicationOptionsManager::ChangeCustomProvider(Providers ApplicationOption
 
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
-  // Keeps the stored mode if this version does not support the receiver's type. Another version may support it.
+  // Keeps the stored mode if this version does not support the receiver's type, because another version may support it.
   if (!IsSupported(details)) gnssMode = LoadedOptions().GnssMode;
   const bool hasModeChanged = ChangeOption(&ApplicationOptions::GnssMode, gnssMode);
-  const bool hasProviderChanged = ChangeOption(&ApplicationOptions::ExternalGnssProviderDetails, details);
-  const bool hasElevationChanged = ChangeOption(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
-  if (hasModeChanged || hasProviderChanged) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
-  if (hasElevationChanged) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
+  const bool hasReceiverTypeChanged = ChangeOption(&ApplicationOptions::ExternalGnssProviderDetails, details);
+  const bool hasElevationUseChanged = ChangeOption(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
+  if (hasModeChanged || hasReceiverTypeChanged) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
+  if (hasElevationUseChanged) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
 }
 
 void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
@@ -109,7 +109,7 @@ void ApplicationOptionsManager::ChangeAntennaPosition(const AntennaPositionOffse
 }
 void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
   if (!ChangeOption(&ApplicationOptions::PitViewType, type)) return;
-  if (AreStoredOptionsUnread())
+  if (AreStoredOptionsUnreadable())
     UpdateOptions(GetOptions());
   else
     SaveOptions(LoadedOptions());
@@ -170,7 +170,7 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
       if (!firstException) firstException = std::current_exception();
     }
   };
-  if (AreStoredOptionsUnread()) runAndStoreException([&] { options = MergeWithStoredOptions(options); });
+  if (AreStoredOptionsUnreadable()) runAndStoreException([&] { options = MergeWithStoredOptions(options); });
 
   // If a listener throws an exception, the other options are still changed.
   using Manager = ApplicationOptionsManager;

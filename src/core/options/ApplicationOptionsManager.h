@@ -1,4 +1,4 @@
-// Changes options and raises an event for each change. Main thread only.
+// Changes the user's options. Most options have an event, which is raised after a change. Main thread only.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -31,10 +31,10 @@ using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
 using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
-// The Change methods do nothing if the new value equals the current one. Otherwise, they raise their event at once, if
-// there is one. The next call of UpdateOptions() saves the change. Only ChangePitViewType() saves at once.
-// The Change methods throw std::logic_error if the options are not loaded, and std::invalid_argument for metres that
-// are not finite.
+// The Change methods do nothing if the new value equals the current one. Otherwise, they change the option, and raise
+// its event at once, if it has one. They throw std::logic_error if the options are not loaded, and
+// std::invalid_argument for metres that are not finite. Call UpdateOptions() to save the changes. Only
+// ChangePitViewType() saves the options itself.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -99,7 +99,8 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
   void ChangeOutlinesVisibility(bool isVisible);
   void ChangeCrossSectionActivity(bool isActive);
 
-  // If an exception is thrown, still changes and saves the other options, then rethrows the first exception.
+  // If the change of an option throws an exception, still changes and saves the other options. Rethrows the first
+  // exception at the end.
   void UpdateOptions(const ApplicationOptionsViewModel& newOptions) override;
   void CompanySwitched() override;
 

@@ -6,8 +6,8 @@ namespace {
 using Providers = JsonMap<std::optional<Guid>>;
 
 Providers MergeProviders(Providers mergedProviders, const Providers& localProviders) {
-  for (auto& [company, provider] : mergedProviders)
-    if (const auto* localProvider = FindIn(localProviders, company)) provider = *localProvider;
+  for (auto& [companyKey, provider] : mergedProviders)
+    if (const auto* localProvider = FindIn(localProviders, companyKey)) provider = *localProvider;
   return mergedProviders;
 }
 

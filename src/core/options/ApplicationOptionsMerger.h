@@ -6,8 +6,8 @@
 namespace plom {
 
 struct ApplicationOptionsMerger {
-  // Returns the user's options, localOptions, with these changes: some values always come from defaultOptions, the
-  // options of the company. Custom providers are only kept for companies that occur in defaultOptions.
+  // Returns the user's options (localOptions). Replaces some values by those of the company (defaultOptions). Keeps
+  // custom providers only for companies that occur in defaultOptions.
   static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
                                      const ApplicationOptionsDto& localOptions);
 };

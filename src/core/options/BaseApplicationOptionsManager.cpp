@@ -45,13 +45,14 @@ ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& activeCompany, con
   return options;
 }
 
-// Replaces the chosen provider by the company's default if the company no longer offers it.
+// Replaces the provider chosen for this company by the company's default, if the company no longer offers the provider.
 void ReplaceWithdrawnProvider(Providers& chosenProviders, const std::string& companyKey,
                               const JsonMap<std::string>& offeredProviders, const std::optional<Guid>& companyDefault) {
-  for (auto& [company, provider] : chosenProviders) {
-    if (company != companyKey || !provider) continue;
-    const bool isOffered = std::any_of(offeredProviders.begin(), offeredProviders.end(),
-                                       [&](const auto& entry) { return Guid::Parse(entry.first) == provider; });
+  for (auto& [key, provider] : chosenProviders) {
+    if (key != companyKey || !provider) continue;
+    const bool isOffered =
+        std::any_of(offeredProviders.begin(), offeredProviders.end(),
+                    [&](const auto& offeredProvider) { return Guid::Parse(offeredProvider.first) == provider; });
     if (!isOffered) provider = companyDefault;
   }
 }
@@ -157,7 +158,7 @@ void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOpti
 }
 
 void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& options) {
-  if (AreStoredOptionsUnread())
+  if (AreStoredOptionsUnreadable())
     throw std::runtime_error("The options are not saved: those on the phone cannot be read.");
   _store->Save(options);
 }
@@ -170,8 +171,8 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStoredOption
   VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
     if (changedOptions.*member == (*_temporaryDefaults).*member) changedOptions.*member = storedViewModel.*member;
   });
-  // Copies the stored custom providers of all companies except the active one. The active company's providers are in
-  // the returned options.
+  // Copies the stored custom providers of all companies except the active one to _options. changedOptions has the
+  // active company's providers.
   const auto copyOtherCompanyProviders = [&](Providers& currentProviders, const Providers& storedProviders) {
     for (auto& [companyKey, provider] : currentProviders)
       if (companyKey != ActiveCompanyId()) provider = FindProvider(storedProviders, companyKey);

@@ -23,8 +23,8 @@ class BaseApplicationOptionsManager {
 
   bool IsOptionsLoaded() const { return _options.has_value(); }
 
-  // Both routines load the options in their first step, and raise no change events. LoadOptions() throws if the options
-  // are already loaded.
+  // Both routines load the options without waiting, and raise no change events. LoadOptions() throws if the options are
+  // already loaded.
   Routine LoadOptions();
   Routine ReloadOptions();
 
@@ -32,7 +32,7 @@ class BaseApplicationOptionsManager {
   ApplicationOptionsViewModel GetOptions() const;
   std::pair<std::string, std::string> GetGnssBridgeInfo() const;  // the bridge's id and name
 
-  // Changes all options that differ, then saves them once.
+  // Changes all options that differ from the current ones, then saves the options once.
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
   // Like UpdateOptions(), but only logs exceptions. So the user can leave a screen even if saving fails.
   void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
@@ -46,9 +46,9 @@ class BaseApplicationOptionsManager {
 
   // Throws if the stored options have not been read yet, because saving would overwrite them.
   void SaveOptions(const ApplicationOptionsDto& options);
-  bool AreStoredOptionsUnread() const { return _temporaryDefaults.has_value(); }
-  // Reads the stored options again, and returns them with the user's changes. These are the values that differ from
-  // _temporaryDefaults. Throws if the stored options still cannot be read.
+  bool AreStoredOptionsUnreadable() const { return _temporaryDefaults.has_value(); }
+  // Reads the stored options again, and returns them with the user's changes, which are the values in changedOptions
+  // that differ from _temporaryDefaults. Throws if the stored options still cannot be read.
   ApplicationOptionsViewModel MergeWithStoredOptions(ApplicationOptionsViewModel changedOptions);
   std::string ActiveCompanyId() const;  // the key of the active company and team in the lists of custom providers
   // Returns the custom provider of this company and team, or std::nullopt if they have none.

@@ -38,9 +38,9 @@ void AudioClipsManager::PlayClipOneShot(std::string_view name) {
 }
 
 void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool overrideDuplicate) {
-  const std::string key = ToLowerInvariant(name);
-  if (overrideDuplicate || !_clips.contains(key))
-    _clips.insert_or_assign(key, std::move(clip));
+  const std::string lowerCaseName = ToLowerInvariant(name);
+  if (overrideDuplicate || !_clips.contains(lowerCaseName))
+    _clips.insert_or_assign(lowerCaseName, std::move(clip));
   else
     _log->LogWarning("Audio source with name " + std::string(name) + " is duplicated.");
 }
@@ -60,8 +60,8 @@ SoundClip MakeClickSound() {
 }
 
 void AudioManagerProvider::OnFirstFrame() {
-  _manager = FindComponent<AudioClipsManager>();
-  if (!_manager)
+  _audioClipsManager = FindComponent<AudioClipsManager>();
+  if (!_audioClipsManager)
     LogManager::GetLogger<AudioManagerProvider>()->LogError(
         "AudioClipsManager wasn`t initialized, please add AudioClipsManager to scene before call");
 }

@@ -21,7 +21,7 @@ class AudioClipsManager : public Component {
  public:
   AudioClipsManager();
 
-  // The clips that are stored in the first frame. Later changes of this list have no effect: use AddAudioClip().
+  // The initial clips. After the first frame, changes of this list have no effect: use AddAudioClip().
   std::vector<NameAndAudioClip> AudioClips;
 
   void OnFirstFrame() override;
@@ -44,11 +44,11 @@ SoundClip MakeClickSound();
 class AudioManagerProvider : public Component {
  public:
   void OnFirstFrame() override;
-  void PlayClip(std::string_view name) { _manager->PlayAudioClip(name); }
-  void PlayClipOneShot(std::string_view name) { _manager->PlayClipOneShot(name); }
+  void PlayClip(std::string_view name) { _audioClipsManager->PlayAudioClip(name); }
+  void PlayClipOneShot(std::string_view name) { _audioClipsManager->PlayClipOneShot(name); }
 
  private:
-  Ref<AudioClipsManager> _manager;
+  Ref<AudioClipsManager> _audioClipsManager;
 };
 
 }  // namespace plom

@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Calls a function after each second in the foreground. This component needs a scene object of its own, because hidden
-// objects do not receive OnPause. Time without frames counts as one second at most.
+// Calls a function after each second in the foreground. Time without frames counts as one second at most. This
+// component needs a scene object of its own: the caller's object may be hidden, and would then not receive OnPause.
 class SecondsCounter : public Component {
  public:
   void Start(std::function<void()> callback) {

@@ -10,7 +10,7 @@ LoaderController::LoaderController()
     : OverlayTemplate(&BuildLoaderOverlay), _log(LogManager::GetLogger<LoaderController>()) {}
 
 void LoaderController::ShowLoader() {
-  _secondsLeft = TIMEOUT_SECONDS;
+  _secondsUntilTimeout = TIMEOUT_SECONDS;
   if (_operationCount == 0) {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
@@ -31,10 +31,10 @@ void LoaderController::HideLoader() {
 
 void LoaderController::SetCancelFunction(std::function<void()> onCancel) {
   _onCancel = std::move(onCancel);
-  if (!_onCancel) UpdateCancelButton();
+  if (!_onCancel) ShowOrHideCancelButton();
 }
 
-void LoaderController::UpdateCancelButton() const {
+void LoaderController::ShowOrHideCancelButton() const {
   if (!_overlay) return;
   if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())  // other overlays have no cancel button
     loadingOverlay->CancelButton->Object().SetActive(static_cast<bool>(_onCancel));
@@ -48,12 +48,12 @@ void LoaderController::ResetLoaderAfterTimeout() {
 }
 
 void LoaderController::OnSecondElapsed() {
-  UpdateCancelButton();
+  ShowOrHideCancelButton();
   try {
-    if (--_secondsLeft >= 0) return;
+    if (--_secondsUntilTimeout >= 0) return;
     _log->LogWarningFormat("Loader {0} is timed out. {1}", Object().Name(), WithTimoutNotification);
     if (WithTimoutNotification) {
-      _secondsLeft = TIMEOUT_SECONDS;
+      _secondsUntilTimeout = TIMEOUT_SECONDS;
       OnLoaderTimout.Invoke();
     } else {
       ResetLoaderAfterTimeout();

@@ -32,12 +32,12 @@ class LoaderController : public Component, public ILoaderController {
 
  private:
   void OnSecondElapsed();  // called every second
-  void UpdateCancelButton() const;
+  void ShowOrHideCancelButton() const;
 
   Ref<SceneObject> _overlay;
   std::function<void()> _onCancel;
   int _operationCount = 0;
-  int _secondsLeft = 0;
+  int _secondsUntilTimeout = 0;
   std::shared_ptr<void> _secondsCounter;
   LogPtr _log;
 };

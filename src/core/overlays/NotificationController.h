@@ -1,4 +1,4 @@
-// One short message on the screen, a "toast". Unless it is permanent, it destroys itself.
+// One short message on the screen, a "toast". Unless the toast is permanent, it destroys itself after 5 s.
 #pragma once
 
 #include "Component.h"

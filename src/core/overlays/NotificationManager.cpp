@@ -27,18 +27,18 @@ void NotificationManager::ShowNotification(NotificationType type, const std::str
   const double now = CurrentClock().MonotonicSeconds();
   std::erase_if(_recentMessages,
                 [&](const RecentMessage& recentMessage) { return now - recentMessage.CreatedAt > MIN_REPEAT_SECONDS; });
-  if (Find(type, text)) return;
+  if (FindRecentMessage(type, text)) return;
   MakeToast(type, text, false);
   _recentMessages.push_back({type, text, now, {}});
 }
 
 Guid NotificationManager::ShowNotificationPermanent(NotificationType type, const std::string& text) {
-  if (const RecentMessage* recentMessage = Find(type, text)) return recentMessage->Id;
+  if (const RecentMessage* recentMessage = FindRecentMessage(type, text)) return recentMessage->Id;
   return AddPermanentToast(type, text, MakeToast(type, text, true));
 }
 
 Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) {
-  if (const RecentMessage* recentMessage = Find(NotificationType::Custom, name)) return recentMessage->Id;
+  if (const RecentMessage* recentMessage = FindRecentMessage(NotificationType::Custom, name)) return recentMessage->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
   MoveOffScreen(*object);
   UpdateVisibility(*object);
@@ -53,8 +53,8 @@ void NotificationManager::HideNotification(const Guid& id) {
   std::erase_if(_recentMessages, [&](const RecentMessage& recentMessage) { return recentMessage.Id == id; });
 }
 
-const NotificationManager::RecentMessage* NotificationManager::Find(NotificationType type,
-                                                                    const std::string& message) const {
+const NotificationManager::RecentMessage* NotificationManager::FindRecentMessage(NotificationType type,
+                                                                                 const std::string& message) const {
   const auto recentMessage = std::find_if(
       _recentMessages.begin(), _recentMessages.end(),
       [&](const RecentMessage& candidate) { return candidate.Type == type && candidate.Message == message; });
@@ -63,10 +63,10 @@ const NotificationManager::RecentMessage* NotificationManager::Find(Notification
 
 Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std::string& text, bool isPermanent) {
   const auto toast = Instantiate(ToastTemplates.at(type), ToText(type) + "Notification", &Object());
-  auto* controller = toast->Get<NotificationController>();
-  controller->Type = type;
-  controller->IsPermanent = isPermanent;
-  controller->NotificationText->SetText(text);
+  auto* toastController = toast->Get<NotificationController>();
+  toastController->Type = type;
+  toastController->IsPermanent = isPermanent;
+  toastController->NotificationText->SetText(text);
   MoveOffScreen(*toast);
   UpdateVisibility(*toast);
   return toast;
@@ -80,7 +80,7 @@ Guid NotificationManager::AddPermanentToast(NotificationType type, const std::st
   return id;
 }
 
-// Makes the other messages transparent, so that all messages keep their positions.
+// Hides messages by making them transparent, so that all messages keep their positions.
 std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
   const auto setOnlyWarningsShown = [manager = Ref<NotificationManager>(this)](bool showsOnlyWarnings) {
     if (!manager) return;
@@ -92,9 +92,9 @@ std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
 }
 
 void NotificationManager::UpdateVisibility(SceneObject& toast) const {
-  const auto* controller = toast.Get<NotificationController>();
+  const auto* toastController = toast.Get<NotificationController>();
   const bool isPersistentWarning =
-      controller && controller->IsPermanent && controller->Type == NotificationType::Warning;
+      toastController && toastController->IsPermanent && toastController->Type == NotificationType::Warning;
   toast.GetOrAdd<CanvasGroup>().SetAlpha(_showsOnlyPersistentWarnings && !isPersistentWarning ? 0 : 1);
 }
 

@@ -18,7 +18,7 @@ class NotificationManager : public Component, public INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
   void HideNotification(const Guid& id) override;
 
-  // Hides all current and new messages until the returned token is destroyed. Permanent warnings stay visible, because
+  // Hides all messages, also new ones, until the returned token is destroyed. Permanent warnings stay visible, because
   // they may report that the scene is in the wrong place.
   [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
@@ -33,7 +33,7 @@ class NotificationManager : public Component, public INotificationManager {
     Guid Id;           // empty if the message is not permanent
   };
 
-  const RecentMessage* Find(NotificationType type, const std::string& message) const;
+  const RecentMessage* FindRecentMessage(NotificationType type, const std::string& message) const;
   Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
   Guid AddPermanentToast(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
   void UpdateVisibility(SceneObject& toast) const;

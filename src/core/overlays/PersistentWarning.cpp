@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Does nothing if the text has not changed, or if there is no notification manager, as when the application ends.
+// Does nothing if the text has not changed, or if there is no notification manager, for example at the program's end.
 void PersistentWarning::Show(const std::string& text) {
   auto* notificationManager = text == _text ? nullptr : FindComponent<INotificationManager>();
   if (!notificationManager) return;

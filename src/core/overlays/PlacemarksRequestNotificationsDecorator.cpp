@@ -43,14 +43,14 @@ const Ref<NotificationManager>& FindNotificationManager() {
 }  // namespace
 
 PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator(SearchTask task)
-    : _task(std::move(task)), _notificationManager(FindNotificationManager().Get()) {}
+    : _searchTask(std::move(task)), _notificationManager(FindNotificationManager().Get()) {}
 
 PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
     std::function<void(const SearchTask&)> continuation) {
   if (_notificationManager)
     _toastId = _notificationManager->ShowNotificationPermanent(NotificationType::Info,
                                                                Localise("SystemMessages/retrieving_gis_data"));
-  _task.ContinueWith(
+  _searchTask.ContinueWith(
       [notificationManager = _notificationManager, toastId = _toastId, continuation](const SearchTask& task) {
         if (notificationManager && toastId) {
           notificationManager->HideNotification(*toastId);
@@ -58,7 +58,7 @@ PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificatio
         }
         if (continuation) continuation(task);
       });
-  return _task;
+  return _searchTask;
 }
 
 void PlacemarksRequestNotificationsDecorator::Dispose() {
@@ -80,11 +80,11 @@ RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSear
   co_yield result;
 }
 
-void WarnAboutMissingRecords(const std::vector<std::string>& records) {
-  if (records.empty() || !FindNotificationManager()) return;
+void WarnAboutMissingRecords(const std::vector<std::string>& recordIds) {
+  if (recordIds.empty() || !FindNotificationManager()) return;
   auto& reportedIds = FindNotificationManager()->Object().GetOrAdd<ReportedRecords>().Ids;
   const std::size_t previousCount = reportedIds.size();
-  reportedIds.insert(records.begin(), records.end());
+  reportedIds.insert(recordIds.begin(), recordIds.end());
   if (reportedIds.size() > previousCount)
     FindNotificationManager()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE_DATA_TERM));
 }

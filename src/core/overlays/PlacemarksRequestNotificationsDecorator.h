@@ -1,4 +1,4 @@
-// Shows a message while a search loads GIS data, then another one if the result is incomplete.
+// Shows a message while a search loads GIS data, then another one if the search has failed or the result is incomplete.
 #pragma once
 
 #include <functional>
@@ -18,19 +18,19 @@ class PlacemarksRequestNotificationsDecorator {
   explicit PlacemarksRequestNotificationsDecorator(SearchTask task);
 
   // Shows a message until the search ends. Then shows a message if records may be missing, and calls the continuation.
-  // The continuation must be passed to this method, because a task can have only one.
+  // The continuation must be passed to this method, because a task can have only one continuation.
   SearchTask Decorate(std::function<void(const SearchTask&)> continuation = {});
-  // Hides the message of Decorate(). Call this method if the owner may be destroyed before the search ends.
+  // Hides the message that Decorate() has shown. Call this method when the owner is destroyed, because the search may
+  // still be running.
   void Dispose();
 
  private:
-  SearchTask _task;
+  SearchTask _searchTask;
   Ref<INotificationManager> _notificationManager;
   std::optional<Guid> _toastId;
 };
 
-// Throws if the GIS is unavailable and the result is empty. Without the exception, it would look as if there were no
-// records.
+// Throws if the GIS is unavailable and the result is empty. Otherwise, the caller would assume that no records exist.
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
 // Runs a search, shows the messages of PlacemarksRequestNotificationsDecorator, and yields the result. Throws if the
@@ -38,6 +38,6 @@ void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
 
 // Shows a message that records are missing, unless all of these records were reported before.
-void WarnAboutMissingRecords(const std::vector<std::string>& records);
+void WarnAboutMissingRecords(const std::vector<std::string>& recordIds);
 
 }  // namespace plom

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double CHECK_INTERVAL_SECONDS = 0.5;
-// Sizes in canvas units. The second width leaves space for a close button.
+// Sizes in canvas units. On a narrow screen, the second of these widths leaves space for a close button.
 constexpr float TOAST_WIDTHS[]{340, 240, 180};
 constexpr float TOAST_MARGIN = 12, MIN_ITEM_DISTANCE = 4, TOAST_SPACING = 8, SEARCH_STEP = 8;
 constexpr int MAP_COST = 1, GRAPHIC_COST = 1000;  // for covering one cell of CoverageGrid
@@ -26,7 +26,7 @@ float AreaOf(const Rectangle& rectangle) { return rectangle.Size().x * rectangle
 
 struct ScreenItem {
   Rectangle Area;  // pixels
-  int Cost;
+  int CostPerCell;
 };
 
 // Computes how much it costs if toasts cover a rectangle of the screen. Uses a grid of cells, because a map may have
@@ -35,8 +35,9 @@ class CoverageGrid {
  public:
   explicit CoverageGrid(const std::vector<ScreenItem>& items)
       : _columnCount(CellCount(ScreenSize().x) + 2), _costSums(_columnCount * (CellCount(ScreenSize().y) + 2)) {
-    // Builds a summed-area table. First, sets only the corners of each item. The first SumUp() computes the cost of
-    // each cell from them, the second SumUp() the sums of all cells to the left and below.
+    // Builds a summed-area table in three steps. The loop only marks the corners of each item with its cost. From these
+    // marks, the first ComputePrefixSums() computes the cost of each cell. From these costs, the second one computes
+    // the total cost of all cells between the lower left corner and each cell.
     for (const auto& [area, cost] : items) {
       const CellRange cellRange(area);
       CostSumAt(cellRange.Left + 1, cellRange.Bottom + 1) += cost;
@@ -44,8 +45,8 @@ class CoverageGrid {
       CostSumAt(cellRange.Left + 1, cellRange.Top + 1) -= cost;
       CostSumAt(cellRange.Right + 1, cellRange.Top + 1) += cost;
     }
-    SumUp();
-    SumUp();
+    ComputePrefixSums();
+    ComputePrefixSums();
   }
 
   float CostOf(const Rectangle& area) {
@@ -59,22 +60,22 @@ class CoverageGrid {
   static constexpr float CELL_SIZE = 4;  // pixels
   static std::size_t CellCount(float pixels) { return static_cast<std::size_t>(std::ceil(pixels / CELL_SIZE)); }
 
-  // The cells on the screen that a rectangle touches, from Left and Bottom up to, but without, Right and Top.
+  // The cells on the screen that a rectangle touches. Right and Top are one more than the last column and row.
   struct CellRange {
     explicit CellRange(const Rectangle& area) {
-      const Vector2 minimum = glm::clamp(area.Minimum, Vector2(0), ScreenSize());
-      const Vector2 maximum = glm::clamp(area.Maximum, minimum, ScreenSize());
-      Left = static_cast<std::size_t>(minimum.x / CELL_SIZE);
-      Bottom = static_cast<std::size_t>(minimum.y / CELL_SIZE);
-      Right = CellCount(maximum.x);
-      Top = CellCount(maximum.y);
+      const Vector2 lowerLeft = glm::clamp(area.Minimum, Vector2(0), ScreenSize());
+      const Vector2 upperRight = glm::clamp(area.Maximum, lowerLeft, ScreenSize());
+      Left = static_cast<std::size_t>(lowerLeft.x / CELL_SIZE);
+      Bottom = static_cast<std::size_t>(lowerLeft.y / CELL_SIZE);
+      Right = CellCount(upperRight.x);
+      Top = CellCount(upperRight.y);
     }
     std::size_t Left, Bottom, Right, Top;
   };
 
   std::int64_t& CostSumAt(std::size_t column, std::size_t row) { return _costSums[row * _columnCount + column]; }
 
-  void SumUp() {
+  void ComputePrefixSums() {
     for (std::size_t i = 1; i < _costSums.size(); ++i)
       if (i % _columnCount != 0) _costSums[i] += _costSums[i - 1];
     for (std::size_t i = _columnCount; i < _costSums.size(); ++i) _costSums[i] += _costSums[i - _columnCount];
@@ -124,8 +125,8 @@ class ScreenContent {
   static bool FillsScreen(const Rectangle& area) { return AreaOf(area) >= 0.98f * ScreenSize().x * ScreenSize().y; }
 
   static bool IsVisible(const Graphic& graphic) {
-    const auto* text = dynamic_cast<const TextGraphic*>(&graphic);
-    return graphic.IsEnabled() && graphic.CombinedTint().A > 0 && !(text && text->Text().empty());
+    const auto* textGraphic = dynamic_cast<const TextGraphic*>(&graphic);
+    return graphic.IsEnabled() && graphic.CombinedTint().A > 0 && !(textGraphic && textGraphic->Text().empty());
   }
 
   // Adds an item, unless it fills the screen. A full-screen item that takes touches removes all items behind it,
@@ -145,7 +146,7 @@ class ScreenContent {
 
 // Positions the toasts one below the other, with this width. Returns their total height.
 float StackToasts(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner, float width) {
-  float height = 0;
+  float stackHeight = 0;
   for (const Ref<SceneObject>& toast : toasts) {
     RectTransform& rect = RectOf(*toast);
     if (rect.SizeDelta().x != width) {
@@ -153,10 +154,10 @@ float StackToasts(const std::vector<Ref<SceneObject>>& toasts, const Vector2& co
       LayOutNow(*toast);
       rect.SetSizeDelta({width, PreferredSizeOf(*toast).y});
     }
-    rect.SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(corner - Vector2(0, height));
-    height += rect.SizeDelta().y + TOAST_SPACING;
+    rect.SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(corner - Vector2(0, stackHeight));
+    stackHeight += rect.SizeDelta().y + TOAST_SPACING;
   }
-  return height - TOAST_SPACING;
+  return stackHeight - TOAST_SPACING;
 }
 
 }  // namespace
@@ -174,19 +175,19 @@ void ToastLayout::OnEndOfFrame() {
   const bool needsNewPosition =
       _toasts.empty() || availableArea.Size() != std::exchange(_availableSize, availableArea.Size());
   const bool hasSameToasts = toasts == std::exchange(_toasts, toasts);
-  if (!needsNewPosition && hasSameToasts && now < _nextCheckAt) return;
-  _nextCheckAt = now + CHECK_INTERVAL_SECONDS;
+  if (!needsNewPosition && hasSameToasts && now < _nextPositionCheckAt) return;
+  _nextPositionCheckAt = now + CHECK_INTERVAL_SECONDS;
   ChoosePosition(availableArea, canvas->ScaleFactor(), needsNewPosition);
 }
 
 void ToastLayout::ChoosePosition(const Rectangle& availableArea, float pixelsPerUnit, bool needsNewPosition) {
-  CoverageGrid coverage(ScreenContent(Object()).Items());
+  CoverageGrid coverageGrid(ScreenContent(Object()).Items());
   const Vector2 canvasSize = availableArea.Size() / pixelsPerUnit;
   const auto costAt = [&](const Vector2& corner, float width, float height) {
     const Vector2 upperLeft = Vector2(availableArea.Minimum.x, availableArea.Maximum.y) + corner * pixelsPerUnit,
                   margin(MIN_ITEM_DISTANCE * pixelsPerUnit);
-    return coverage.CostOf({upperLeft - Vector2(0, height * pixelsPerUnit) - margin,
-                            upperLeft + Vector2(width * pixelsPerUnit, 0) + margin});
+    return coverageGrid.CostOf({upperLeft - Vector2(0, height * pixelsPerUnit) - margin,
+                                upperLeft + Vector2(width * pixelsPerUnit, 0) + margin});
   };
   float lowestCost = needsNewPosition ? std::numeric_limits<float>::max()
                                       : MAX_COST_RATIO * costAt(_stackCorner, _toastWidth,
@@ -195,17 +196,18 @@ void ToastLayout::ChoosePosition(const Rectangle& availableArea, float pixelsPer
   float chosenWidth = _toastWidth;
   for (const float maxWidth : TOAST_WIDTHS) {
     if (lowestCost <= 0) break;
-    const float width = std::min(maxWidth, canvasSize.x - 2 * TOAST_MARGIN),
-                height = StackToasts(_toasts, _stackCorner, width);
-    for (float top = -TOAST_MARGIN; lowestCost > 0; top -= SEARCH_STEP) {
-      for (const float left : {(canvasSize.x - width) / 2, canvasSize.x - width - TOAST_MARGIN, TOAST_MARGIN}) {
-        if (const float cost = costAt({left, top}, width, height); cost < lowestCost) {
+    const float stackWidth = std::min(maxWidth, canvasSize.x - 2 * TOAST_MARGIN),
+                stackHeight = StackToasts(_toasts, _stackCorner, stackWidth);
+    for (float stackTop = -TOAST_MARGIN; lowestCost > 0; stackTop -= SEARCH_STEP) {
+      for (const float stackLeft :
+           {(canvasSize.x - stackWidth) / 2, canvasSize.x - stackWidth - TOAST_MARGIN, TOAST_MARGIN}) {
+        if (const float cost = costAt({stackLeft, stackTop}, stackWidth, stackHeight); cost < lowestCost) {
           lowestCost = cost;
-          chosenCorner = {left, top};
-          chosenWidth = width;
+          chosenCorner = {stackLeft, stackTop};
+          chosenWidth = stackWidth;
         }
       }
-      if (top - SEARCH_STEP - height < TOAST_MARGIN - canvasSize.y) break;
+      if (stackTop - SEARCH_STEP - stackHeight < TOAST_MARGIN - canvasSize.y) break;
     }
   }
   _stackCorner = chosenCorner;

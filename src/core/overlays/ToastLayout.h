@@ -1,6 +1,6 @@
 // Positions the toasts, which are the children of its scene object. Stacks them at the topmost position where they
-// cover nothing on the screen. If there is none, they cover maps rather than other images and texts, and buttons only
-// as the last choice.
+// cover nothing on the screen. If there is no such position, they cover maps rather than other images and texts, and
+// buttons only as the last choice.
 #pragma once
 
 #include <vector>
@@ -24,10 +24,10 @@ class ToastLayout : public Component {
   void ChoosePosition(const Rectangle& availableArea, float pixelsPerUnit, bool needsNewPosition);
 
   std::vector<Ref<SceneObject>> _toasts;  // from top to bottom
-  Vector2 _stackCorner{0};                // canvas units from the object's upper left corner to that of the toasts
+  Vector2 _stackCorner{0};  // upper left corner of the topmost toast, in canvas units from that of the object
   float _toastWidth = 0;
-  Vector2 _availableSize{0};  // pixels
-  double _nextCheckAt = 0;    // compared with FrameStartedAt()
+  Vector2 _availableSize{0};        // pixels
+  double _nextPositionCheckAt = 0;  // seconds, as in FrameStartedAt()
 };
 
 }  // namespace plom

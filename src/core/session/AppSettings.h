@@ -39,7 +39,7 @@ struct AppSettings {
   std::string DeviceSignInToken;  // sent in place of a one-time token when a device signs in by its id
   std::string HelpUrl;            // opened by the menu's "Help"
 
-  // The first call reads the file. Throws if the file is missing or invalid. Then the next call reads it again.
+  // The first call reads the file. Throws if the file is missing or invalid. The next call then reads the file again.
   static AppSettings& Instance();
   static AppSettings CreateInstance(Environment environment);
 

@@ -11,19 +11,19 @@ class ExecutionContext::PropertyStore : public IExecutionContext {
  public:
   void Store(std::string_view name, std::any value) override {
     const std::lock_guard lock(_mutex);
-    _values.insert_or_assign(std::string(name), std::move(value));
+    _properties.insert_or_assign(std::string(name), std::move(value));
   }
   bool Find(std::string_view name, std::any& value) const override {
     const std::lock_guard lock(_mutex);
-    const auto found = _values.find(name);
-    if (found == _values.end()) return false;
-    value = found->second;
+    const auto property = _properties.find(name);
+    if (property == _properties.end()) return false;
+    value = property->second;
     return true;
   }
 
  private:
   mutable std::mutex _mutex;
-  std::map<std::string, std::any, std::less<>> _values;
+  std::map<std::string, std::any, std::less<>> _properties;
 };
 
 namespace {
@@ -34,7 +34,8 @@ struct RunningSession {
 };
 
 RunningSession& GetRunningSession() {
-  static auto* session = new RunningSession;  // never destroyed, because other threads may use it until the end
+  // The session is never destroyed, because other threads may use it until the program ends.
+  static auto* session = new RunningSession;
   return *session;
 }
 

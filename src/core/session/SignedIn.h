@@ -1,4 +1,4 @@
-// The user's sign-in state. Requests to the organisation need a signed-in user.
+// The user's sign-in state. Requests to the organisation's servers need a signed-in user.
 #pragma once
 
 #include <string>

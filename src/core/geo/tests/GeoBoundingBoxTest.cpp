@@ -65,19 +65,19 @@ TEST(GeoBoundingBox, ReturnsLinePartsInsideBox) {
   EXPECT_NEAR(slopingParts.at(0).back().Altitude, 3, 1e-9);
 }
 
-// Clipping at longitude 180 gives the same as at longitude 10.
+// Clipping at longitude 180 must give the same result as at longitude 10.
 TEST(GeoBoundingBox, ClipsAcrossAntimeridian) {
-  const auto createCoordinate = [](double meridian, double latitude, double east) {
-    return GeoCoordinate(latitude, std::remainder(meridian + east, 360));
+  const auto createCoordinate = [](double meridian, double latitude, double degreesEast) {
+    return GeoCoordinate(latitude, std::remainder(meridian + degreesEast, 360));
   };
   const auto clipAtMeridian = [&](double meridian) {
     const auto box = GeoBoundingBox::BBoxFromCoordinate(createCoordinate(meridian, 0, 0.001), 1000);
     auto partsInside =
         box.GetLineSegments({createCoordinate(meridian, 0.001, -0.02), createCoordinate(meridian, 0.001, 0.02)});
-    for (auto& ring :
+    for (auto& polygonPart :
          box.GetPolygonSegments({createCoordinate(meridian, -0.005, -0.02), createCoordinate(meridian, 0.005, -0.02),
                                  createCoordinate(meridian, 0.005, 0.004), createCoordinate(meridian, -0.005, 0.004)}))
-      partsInside.push_back(std::move(ring));
+      partsInside.push_back(std::move(polygonPart));
     std::vector<std::pair<double, double>> points;
     for (const Coordinates& part : partsInside)
       for (const GeoCoordinate& point : part)
@@ -95,17 +95,17 @@ TEST(GeoBoundingBox, ClipsAcrossAntimeridian) {
 
 // The polygon is a comb whose teeth cross a side of the box, like a long shoreline. Each tooth must be one part.
 TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
-  constexpr int TEETH = 2500;
+  constexpr int TOOTH_COUNT = 2500;
   Coordinates comb{{20, 10}, {20, 0}};
-  for (int i = 0; i < TEETH; ++i) {
+  for (int i = 0; i < TOOTH_COUNT; ++i) {
     const double toothLongitude = 0.002 + i * 0.004;
     comb.insert(comb.end(), {{12, toothLongitude - 0.001}, {9, toothLongitude}, {12, toothLongitude + 0.001}});
   }
-  const std::clock_t startClock = std::clock();
+  const std::clock_t clockAtStart = std::clock();
   const auto parts = BOX.GetPolygonSegments(comb);
-  EXPECT_LT(static_cast<double>(std::clock() - startClock) / CLOCKS_PER_SEC, 1);
-  EXPECT_EQ(parts.size(), static_cast<std::size_t>(TEETH));
-  EXPECT_NEAR(AreaOf(parts), TEETH * 0.002 / 3 / 2, 1e-6);
+  EXPECT_LT(static_cast<double>(std::clock() - clockAtStart) / CLOCKS_PER_SEC, 1);
+  EXPECT_EQ(parts.size(), static_cast<std::size_t>(TOOTH_COUNT));
+  EXPECT_NEAR(AreaOf(parts), TOOTH_COUNT * 0.002 / 3 / 2, 1e-6);
 }
 
 TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
@@ -129,27 +129,27 @@ TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
       {"a vertex on a side, written twice", {{5, 15}, {5, 10}, {5, 10}, {9, 5}}, 1, 5},
       {"the box itself", {{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 1, 100},
   };
-  for (const auto& [name, polygon, parts, area] : cases) {
+  for (const auto& [name, polygon, partCount, expectedArea] : cases) {
     const Coordinates reversedPolygon(polygon.rbegin(), polygon.rend());
     for (const auto& orientedPolygon : {polygon, reversedPolygon}) {
-      const auto clipped = BOX.GetPolygonSegments(orientedPolygon);
-      EXPECT_EQ(clipped.size(), parts) << name;
-      EXPECT_NEAR(AreaOf(clipped), area, 1e-6) << name;
+      const auto clippedParts = BOX.GetPolygonSegments(orientedPolygon);
+      EXPECT_EQ(clippedParts.size(), partCount) << name;
+      EXPECT_NEAR(AreaOf(clippedParts), expectedArea, 1e-6) << name;
     }
   }
   // Outlines that intersect themselves, as outlines drawn by hand may do, are also clipped to the box.
   for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
     for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
 
-  // This polygon is two centimetres wide and lies on a side of the box. Only its inner half must be returned.
-  constexpr double SOUTH_SIDE = 35.000407855, WEST_SIDE = 139, CENTIMETRE = 1e-7;
-  const auto sliverParts = GeoBoundingBox({35, WEST_SIDE}, {35.001, 139.001})
-                               .GetPolygonSegments({{SOUTH_SIDE, WEST_SIDE - CENTIMETRE},
-                                                    {SOUTH_SIDE + CENTIMETRE, WEST_SIDE - CENTIMETRE},
-                                                    {SOUTH_SIDE + CENTIMETRE, WEST_SIDE + CENTIMETRE},
-                                                    {SOUTH_SIDE, WEST_SIDE + CENTIMETRE}});
+  // This polygon is two centimetres wide and lies on the box's west side. Only the half in the box must be returned.
+  constexpr double POLYGON_SOUTH = 35.000407855, BOX_WEST = 139, CENTIMETRE = 1e-7;  // degrees
+  const auto sliverParts = GeoBoundingBox({35, BOX_WEST}, {35.001, 139.001})
+                               .GetPolygonSegments({{POLYGON_SOUTH, BOX_WEST - CENTIMETRE},
+                                                    {POLYGON_SOUTH + CENTIMETRE, BOX_WEST - CENTIMETRE},
+                                                    {POLYGON_SOUTH + CENTIMETRE, BOX_WEST + CENTIMETRE},
+                                                    {POLYGON_SOUTH, BOX_WEST + CENTIMETRE}});
   ASSERT_EQ(sliverParts.size(), 1u);
-  for (const GeoCoordinate& vertex : sliverParts[0]) EXPECT_NEAR(vertex.Longitude, WEST_SIDE, 2 * CENTIMETRE);
+  for (const GeoCoordinate& vertex : sliverParts[0]) EXPECT_NEAR(vertex.Longitude, BOX_WEST, 2 * CENTIMETRE);
 
   // This polygon is outside the box, but one of its sides nearly goes through a corner. The result must be empty, not
   // the complete box.

@@ -107,7 +107,7 @@ TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
             (Providers{{CompanyKey(FirstCompany), std::nullopt}, {CompanyKey(SecondCompany), std::nullopt}}));
 }
 
-// Another version may have stored a receiver type that this one does not know.
+// Another version may have stored a receiver type that this version does not support.
 TEST_F(OptionsTest, UsesInternalGnssForUnknownReceiverType) {
   ApplicationOptionsDto storedOptions;
   storedOptions.GnssMode = GnssMode::ExternalOnly;
@@ -172,7 +172,7 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   }
 }
 
-TEST_F(OptionsTest, ChangesOtherOptionsAfterException) {
+TEST_F(OptionsTest, ChangesOtherOptionsIfListenerThrows) {
   ActivateCompany(FirstCompany);
   Load();
   Manager.OnMapProviderChanged.AddListener(&ListenerHost, [](MapProvider) { throw std::runtime_error("first"); });
@@ -235,47 +235,48 @@ TEST_F(OptionsTest, LoadingFailsIfCompanyOccursTwice) {
 TEST_F(OptionsTest, RaisesOneEventPerChange) {
   ActivateCompany(FirstCompany);
   Load();
-  std::string events;
-  Manager.OnMeasurementSystemChanged.AddListener(&ListenerHost,
-                                                 [&](MeasurementSystem system) { events += ToText(system) + " "; });
-  Manager.OnSurfaceOffsetChanged.AddListener(&ListenerHost, [&](float metres) { events += Format("{0} ", metres); });
+  std::string reportedValues;
+  Manager.OnMeasurementSystemChanged.AddListener(
+      &ListenerHost, [&](MeasurementSystem system) { reportedValues += ToText(system) + " "; });
+  Manager.OnSurfaceOffsetChanged.AddListener(&ListenerHost,
+                                             [&](float metres) { reportedValues += Format("{0} ", metres); });
   Manager.OnGnssModeChanged.AddListener(&ListenerHost,
-                                        [&](GnssMode mode, ExternalGnssProviderDetails link, bool elevation) {
-                                          events += Format("{0} {1} {2} ", mode, link, elevation);
+                                        [&](GnssMode mode, ExternalGnssProviderDetails receiverType, bool usesHeights) {
+                                          reportedValues += Format("{0} {1} {2} ", mode, receiverType, usesHeights);
                                         });
-  Manager.OnIsGnssElevationEnabledChanged.AddListener(&ListenerHost,
-                                                      [&](bool isEnabled) { events += Format("{0} ", isEnabled); });
-  Manager.OnElevationPoleChanged.AddListener(&ListenerHost,
-                                             [&](const ElevationPole& pole) { events += Format("{0} ", pole.Height); });
-  Manager.OnCustomMapProviderChanged.AddListener(&ListenerHost,
-                                                 [&](std::optional<Guid> id) { events += id ? "custom " : "none "; });
-  const auto eventsRaisedBy = [&](auto change) {
-    events.clear();
+  Manager.OnIsGnssElevationEnabledChanged.AddListener(
+      &ListenerHost, [&](bool isEnabled) { reportedValues += Format("{0} ", isEnabled); });
+  Manager.OnElevationPoleChanged.AddListener(
+      &ListenerHost, [&](const ElevationPole& pole) { reportedValues += Format("{0} ", pole.Height); });
+  Manager.OnCustomMapProviderChanged.AddListener(
+      &ListenerHost, [&](std::optional<Guid> id) { reportedValues += id ? "custom " : "none "; });
+  const auto valuesReportedBy = [&](auto change) {
+    reportedValues.clear();
     change();
-    change();  // the second call changes nothing
-    return events;
+    change();  // the second call must raise no event
+    return reportedValues;
   };
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
             "ExternalOnly Bluetooth True True ");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
-  EXPECT_EQ(eventsRaisedBy([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
   EXPECT_EQ(StoredOptions().MeasurementSystem, MeasurementSystem::Metric);
   Manager.ChangePitViewType(PitViewType::Portal);  // saves at once
   EXPECT_EQ(StoredOptions().PitViewType, PitViewType::Portal);
 
   auto editedOptions = Manager.GetOptions();
-  events.clear();
+  reportedValues.clear();
   Manager.UpdateOptions(editedOptions);
-  EXPECT_EQ(events, "");
+  EXPECT_EQ(reportedValues, "");
   editedOptions.MeasurementSystem = MeasurementSystem::Metric;
   editedOptions.ShowOutlines = false;
   editedOptions.CustomMapProvider = OFFERED_PROVIDER;
   Manager.UpdateOptions(editedOptions);
-  EXPECT_EQ(events, "custom Metric ");
+  EXPECT_EQ(reportedValues, "custom Metric ");
   EXPECT_EQ(Manager.GetOptions(), editedOptions);
   EXPECT_FALSE(StoredOptions().ShowOutlines);
 }

@@ -16,9 +16,9 @@ class ScreenTest : public PlomTest {
  protected:
   ScreenTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    const auto screen = SceneObject::Create("Screen");
-    screen->Add<Canvas>();
-    NotificationArea = Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
+    const auto canvasObject = SceneObject::Create("Screen");
+    canvasObject->Add<Canvas>();
+    NotificationArea = Instantiate(&BuildNotificationArea, "Notifications", canvasObject.Get());
     ToastManager = NotificationArea->Get<NotificationManager>();
   }
 
@@ -84,37 +84,37 @@ TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
   EXPECT_FALSE(progressBar);
 }
 
-// Toasts are as wide as the topmost free position allows. They move if a panel opens in their position.
+// Toasts are as wide as the topmost free position allows. They move if a panel opens at their position.
 TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   struct Case {
     std::string Name;
     Vector2 ScreenSize;
-    std::vector<Rectangle> Images;  // pixels, from the lower left corner
-    float ToastTop;                 // pixels from the upper edge
+    std::vector<Rectangle> ImageAreas;  // pixels, from the lower left corner
+    float ExpectedToastTop;             // pixels from the upper edge
   };
-  const auto screen = SceneObject::Create("Work");
-  screen->Add<Canvas>().Order = -1;
-  const auto addImage = [&](const Rectangle& image) {
-    RectOf(AddImage(*screen, "Thing", BLACK).Object()).PlaceAtAnchor({0, 0}, image.Size(), image.Minimum);
+  const auto canvasObject = SceneObject::Create("Work");
+  canvasObject->Add<Canvas>().Order = -1;
+  const auto addImage = [&](const Rectangle& imageArea) {
+    RectOf(AddImage(*canvasObject, "Thing", BLACK).Object()).PlaceAtAnchor({0, 0}, imageArea.Size(), imageArea.Minimum);
   };
-  const Rectangle cornerButton{{260, 580}, {320, 640}};
-  for (const auto& [name, screenSize, images, toastTop] :
-       {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButton}, 68},
-        Case{"card", {320, 640}, {cornerButton, {{0, 400}, {320, 550}}}, 244},
+  const Rectangle cornerButtonArea{{260, 580}, {320, 640}};
+  for (const auto& [name, screenSize, imageAreas, expectedToastTop] :
+       {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButtonArea}, 68},
+        Case{"card", {320, 640}, {cornerButtonArea, {{0, 400}, {320, 550}}}, 244},
         Case{"form", {640, 320}, {{{0, 0}, {330, 320}}}, 12},
         Case{"form and button", {640, 320}, {{{0, 0}, {420, 320}}, {{580, 260}, {640, 320}}}, 68}}) {
     SCOPED_TRACE(name);
     SetScreenSize(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
     const Guid toastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "Low");
     Rig.RunFrames(1);
-    for (const Rectangle& image : images) addImage(image);
+    for (const Rectangle& imageArea : imageAreas) addImage(imageArea);
     Wait(1);
-    const Rectangle toast = RectOf(*NotificationArea->Child(0)).ScreenRectangle();
-    EXPECT_NEAR(screenSize.y - toast.Maximum.y, toastTop, 8);
-    EXPECT_GE(toast.Minimum.x, 0);
-    EXPECT_LE(toast.Maximum.x, screenSize.x);
-    for (const Rectangle& image : images) EXPECT_FALSE(image.Overlaps(toast));
-    while (screen->ChildCount() > 0) DestroyNow(Ref<SceneObject>(screen->Child(0)));
+    const Rectangle toastArea = RectOf(*NotificationArea->Child(0)).ScreenRectangle();
+    EXPECT_NEAR(screenSize.y - toastArea.Maximum.y, expectedToastTop, 8);
+    EXPECT_GE(toastArea.Minimum.x, 0);
+    EXPECT_LE(toastArea.Maximum.x, screenSize.x);
+    for (const Rectangle& imageArea : imageAreas) EXPECT_FALSE(imageArea.Overlaps(toastArea));
+    while (canvasObject->ChildCount() > 0) DestroyNow(Ref<SceneObject>(canvasObject->Child(0)));
     ToastManager->HideNotification(toastId);
     Rig.RunFrames(2);
   }
@@ -134,11 +134,11 @@ TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
 
 TEST_F(ScreenTest, MeasuresShareOfScreenCoveredByLargestPanel) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Work");
-  screen->Add<Canvas>().Order = -1;
+  const auto canvasObject = SceneObject::Create("Work");
+  canvasObject->Add<Canvas>().Order = -1;
   const auto& toastLayout = *NotificationArea->Get<ToastLayout>();
   const auto addImage = [&](const char* name, const Vector2& size) -> ImageGraphic& {
-    auto& image = AddImage(*screen, name, WHITE);
+    auto& image = AddImage(*canvasObject, name, WHITE);
     RectOf(image.Object()).PlaceAtAnchor({0, 0}, size);
     return image;
   };
@@ -158,17 +158,18 @@ TEST_F(ScreenTest, MeasuresShareOfScreenCoveredByLargestPanel) {
 // A panel leaves too little space for the toasts, so they must cover it, but not its close button.
 TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Menu");
-  screen->Add<Canvas>().Order = -1;
+  const auto canvasObject = SceneObject::Create("Menu");
+  canvasObject->Add<Canvas>().Order = -1;
   const Guid permanentToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "Models");
   ToastManager->ShowNotification(NotificationType::Info, "Low");
   Rig.RunFrames(1);
-  RectOf(AddImage(*screen, "Sheet", WHITE).Object()).PlaceAtAnchor({0, 0}, {320, 530});
-  SceneObject& closeButton = AddImage(*screen, "Close", TRANSPARENT).Object();
+  RectOf(AddImage(*canvasObject, "Sheet", WHITE).Object()).PlaceAtAnchor({0, 0}, {320, 530});
+  SceneObject& closeButton = AddImage(*canvasObject, "Close", TRANSPARENT).Object();
   closeButton.Add<Button>();
   RectOf(closeButton).PlaceAtAnchor({0, 0}, Vector2(56), {264, 474});
   for (int i = 0; i < 4; ++i)
-    RectOf(AddButton(*screen, "Row", "").Object()).PlaceAtAnchor({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
+    RectOf(AddButton(*canvasObject, "Row", "").Object())
+        .PlaceAtAnchor({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
   Wait(1);
   for (SceneObject* toast : NotificationArea->Children())
     EXPECT_FALSE(RectOf(*toast).ScreenRectangle().Overlaps(RectOf(closeButton).ScreenRectangle()));
@@ -177,9 +178,9 @@ TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
 
 TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Map");
-  screen->Add<Canvas>().Order = -1;
-  SceneObject& map = AddRectangle(*screen, "Moved");
+  const auto canvasObject = SceneObject::Create("Map");
+  canvasObject->Add<Canvas>().Order = -1;
+  SceneObject& map = AddRectangle(*canvasObject, "Moved");
   map.Add<TransformGesture>();
   RectOf(map).FillParent();
   for (int i = 0; i < 400; ++i)  // markers are everywhere except at the bottom
@@ -189,23 +190,24 @@ TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SceneObject& userMarker = AddImage(map, "User", WHITE).Object();
   userMarker.Add<AvoidedByToasts>();
   RectOf(userMarker).PlaceAtAnchor({0, 0}, userMarkerArea.Size(), userMarkerArea.Minimum);
-  const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
-  for (const Rectangle& button : buttons)
-    RectOf(AddButton(*screen, "Button", "").Object()).PlaceAtAnchor({0, 0}, button.Size(), button.Minimum);
+  const Rectangle buttonAreas[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
+  for (const Rectangle& buttonArea : buttonAreas)
+    RectOf(AddButton(*canvasObject, "Button", "").Object())
+        .PlaceAtAnchor({0, 0}, buttonArea.Size(), buttonArea.Minimum);
   for (const char* text : {"One", "Two", "Three"}) {
     ToastManager->ShowNotification(NotificationType::Info, text);
     Rig.RunFrames(3);
   }
-  Rectangle toastAbove;
+  Rectangle previousToastArea;
   for (int i = 0; i < 3; ++i) {
-    const Rectangle toast = RectOf(*NotificationArea->Child(static_cast<std::size_t>(i))).ScreenRectangle();
-    for (const Rectangle& button : buttons) EXPECT_FALSE(button.Overlaps(toast)) << i;
-    EXPECT_FALSE(userMarkerArea.Overlaps(toast)) << i;
+    const Rectangle toastArea = RectOf(*NotificationArea->Child(static_cast<std::size_t>(i))).ScreenRectangle();
+    for (const Rectangle& buttonArea : buttonAreas) EXPECT_FALSE(buttonArea.Overlaps(toastArea)) << i;
+    EXPECT_FALSE(userMarkerArea.Overlaps(toastArea)) << i;
     if (i > 0) {
-      EXPECT_NEAR(toastAbove.Minimum.y - toast.Maximum.y, 8, 0.5) << i;
-      EXPECT_EQ(toastAbove.Minimum.x, toast.Minimum.x) << i;
+      EXPECT_NEAR(previousToastArea.Minimum.y - toastArea.Maximum.y, 8, 0.5) << i;
+      EXPECT_EQ(previousToastArea.Minimum.x, toastArea.Minimum.x) << i;
     }
-    toastAbove = toast;
+    previousToastArea = toastArea;
   }
 }
 
@@ -227,11 +229,11 @@ TEST_F(ScreenTest, ShowsSearchProgressAndOutcome) {
         {PlacemarksSearchStatus::PartialSuccess, {"Incomplete: pipes and cables may be missing."}},
         {PlacemarksSearchStatus::GisUnavailable, {"GIS not available: pipes and cables may be missing."}},
         {std::nullopt, {"Not loaded: pipes and cables may be missing."}}}) {
-    bool hasContinued = false;
+    bool hasCalledContinuation = false;
     PlacemarksRequestNotificationsDecorator decorator(AsTask(SimulateSearch(status)));
-    RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *ToastManager);
+    RunCoroutine(decorator.Decorate([&](const auto&) { hasCalledContinuation = true; }), *ToastManager);
     EXPECT_EQ(ToastTexts(), Texts{"Loading GIS data…"});
-    Rig.RunUntil([&] { return hasContinued; }, 2);
+    Rig.RunUntil([&] { return hasCalledContinuation; }, 2);
     EXPECT_EQ(ToastTexts(), expectedTexts);
     decorator.Dispose();
     Wait(6);
@@ -241,12 +243,12 @@ TEST_F(ScreenTest, ShowsSearchProgressAndOutcome) {
 // Each response of the server reports the same missing records. The user is warned only about new ones.
 TEST_F(ScreenTest, WarnsOnceAboutMissingRecord) {
   const Texts warningTexts{"Incomplete: pipes and cables may be missing."};
-  for (const auto& [records, expectedTexts] : {std::pair{Texts{}, Texts{}},
-                                               {{"a"}, warningTexts},
-                                               {{"a"}, {}},
-                                               {{"a", "b"}, warningTexts},
-                                               {{"b", "a"}, {}}}) {
-    WarnAboutMissingRecords(records);
+  for (const auto& [recordIds, expectedTexts] : {std::pair{Texts{}, Texts{}},
+                                                 {{"a"}, warningTexts},
+                                                 {{"a"}, {}},
+                                                 {{"a", "b"}, warningTexts},
+                                                 {{"b", "a"}, {}}}) {
+    WarnAboutMissingRecords(recordIds);
     EXPECT_EQ(ToastTexts(), expectedTexts);
     Wait(6);
   }
@@ -265,14 +267,14 @@ TEST_F(LoaderTest, OverlayStaysUntilLastOperationEnds) {
   Rig.RunFrames(2);
   ASSERT_TRUE(Loader.IsShown());
   const SceneObject& valve = *Loader.Object().FindByPath("Loader/LoaderCanvas/Valve");
-  const float angle = valve.LocalEuler().z;
+  const float previousAngle = valve.LocalEuler().z;
   Rig.RunFrames(1, 0.1);
-  EXPECT_NEAR(std::fmod(angle - valve.LocalEuler().z + 360, 360), 10, 0.01);  // clockwise
+  EXPECT_NEAR(std::fmod(previousAngle - valve.LocalEuler().z + 360, 360), 10, 0.01);  // clockwise
   Loader.HideLoader();
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, TimesOutAfter45Seconds) {
+TEST_F(LoaderTest, TimeoutHidesOverlayAfter45Seconds) {
   Loader.ShowLoader();
   Wait(40);
   Loader.ShowLoader();
@@ -311,32 +313,32 @@ TEST_F(LoaderTest, TimeoutPausesInBackground) {
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, ShowsCancelButtonAfterDelay) {
+TEST_F(LoaderTest, ShowsCancelButtonIfFunctionIsSet) {
   int cancelCount = 0;
-  const auto button = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
+  const auto findCancelButton = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   Loader.ShowLoader();
   Wait(2);
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
   Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
   Wait(1.5);
-  ASSERT_TRUE(button()->IsActive());
+  ASSERT_TRUE(findCancelButton()->IsActive());
   Loader.SetCancelFunction({});
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
   Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });
   Wait(1.5);
-  button()->Get<Button>()->Click();
+  findCancelButton()->Get<Button>()->Click();
   EXPECT_EQ(cancelCount, 1);
   EXPECT_FALSE(Loader.IsShown());
   Loader.ShowLoader();
   Wait(2);
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
 }
 
 }  // namespace
