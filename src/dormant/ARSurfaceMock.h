@@ -12,13 +12,13 @@ class ARSurfaceMock : public Component {
   static constexpr int GRID_SIZE = 24;  // metres from the centre to each side
 
   Ref<ISceneManager> SceneManager;  // returns the terrain; null: the floor stays horizontal
-  // Set ShouldMoveToTerrain or ShouldLogFloorPosition to true to do this once, in the next frame.
-  bool ShouldMoveToTerrain = false;
+  // The first two flags request an action, which is done once, in the next frame.
+  bool ShouldMoveToTerrain = false;      // moves each tile of the floor to the height of the terrain
   bool ShouldLogFloorPosition = false;   // logs the floor's position below the camera
   bool ShouldMarkLoggedPosition = true;  // shows a small sphere at the logged position
 
-  // Returns the point where the ray hits the floor within 500 m. Returns nullopt if there is none, or if the floor is
-  // hidden.
+  // Returns the point where the ray hits the floor. Returns nullopt if the ray misses the floor, if the point is more
+  // than 500 m away, or if the floor is hidden.
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const;
   void Show() { _container->SetActive(true); }
   void Hide() { _container->SetActive(false); }

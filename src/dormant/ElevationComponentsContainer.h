@@ -1,6 +1,6 @@
-// Groups the parts of the scene for two kinds of placemarks: with ellipsoidal heights, and with heights above the
-// terrain ("Landscape"). Each kind has a parent object for placemarks, a parent object for their projections on the
-// ground, and a detector for points of the surface from which heights are measured.
+// Groups the parts of the scene for two kinds of placemarks: "Ellipsoidal" with heights above the ellipsoid, and
+// "Landscape" with heights above the terrain. Each kind has a parent object for placemarks, a parent object for their
+// projections on the ground, and a detector for points of the surface from which heights are measured.
 #pragma once
 
 #include "ISurface.h"

@@ -52,7 +52,7 @@ void OnStartObjectSpawner::Respawn() const {
   const SceneObject& camera = Camera::Main()->Object();
   Vector3 viewDirection = camera.Forward();
   if (SetNormalizedDirection) viewDirection.y = 0;
-  const float distance = std::max(DistanceToCamera, MINIMUM_DISTANCE);
+  const float distance = std::max(DistanceToCamera, MIN_DISTANCE_TO_CAMERA);
   Object().SetPosition(camera.Position() + viewDirection * distance + UP * HeightOffset);
   if (!FacingToUser) return;
   Vector3 directionFromCamera = Object().Position() - camera.Position();

@@ -30,11 +30,11 @@ class TextColorizer : public Component {
   }
 };
 
-// Finds the point of the scene at which a tracked hand points from a distance. All instances share this point. If
-// several hands are tracked, only the last one counts.
+// Finds the point of the scene at which a hand points from a distance. All instances share this point. Hands that touch
+// an object are ignored. If several other hands are tracked, the last one in the list counts.
 class PointerHitDataProvider : public Component {
  public:
-  static bool IsResultAvailable() { return _isResultAvailable; }
+  static bool IsResultAvailable() { return _isResultAvailable; }  // true if the hand points at an object
   static const Vector3& PointerEndPoint() { return _pointerEndPoint; }
   static const Ref<SceneObject>& PointerHitObject() { return _pointerHitObject; }
   void OnEveryFrame() override;
@@ -45,7 +45,7 @@ class PointerHitDataProvider : public Component {
   inline static Ref<SceneObject> _pointerHitObject;
 };
 
-// Shows a text beside the point at which the user's hand points, one second after FocusOn(). This needs a
+// One second after FocusOn(), shows a text beside the point at which the user's hand points. Needs a
 // PointerHitDataProvider in the scene.
 class CanvasTooltipController : public Component {
  public:
@@ -67,9 +67,9 @@ class ColliderResizer : public Component {
 // Moves the object in front of the user when it first appears.
 class OnStartObjectSpawner : public Component {
  public:
-  static constexpr float MINIMUM_DISTANCE = 1;  // metres
-  bool FacingToUser = true, SetNormalizedDirection = true;
-  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;  // metres
+  static constexpr float MIN_DISTANCE_TO_CAMERA = 1;        // metres; replaces a smaller DistanceToCamera
+  bool FacingToUser = true, SetNormalizedDirection = true;  // SetNormalizedDirection ignores the camera's tilt
+  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;      // metres
   void Respawn() const;
   void OnFirstFrame() override { Respawn(); }
 };

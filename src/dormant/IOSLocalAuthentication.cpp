@@ -8,7 +8,7 @@ constexpr auto CANCELED = AuthenticationStatus::Canceled, SUCCEEDED = Authentica
 
 struct ErrorMeaning {
   LAErrorCode Error;
-  bool IsLoggedAsError;  // false: a warning
+  bool IsLoggedAsError;  // false: logged as a warning
   const char* LogText;
   bool HasDescription;
   std::optional<AuthenticationStatus> Status;  // nullopt: the user can still try the passcode
@@ -45,7 +45,7 @@ std::optional<AuthenticationStatus> StatusAfterError(LAErrorCode error, LAPolicy
     errorMeaning.IsLoggedAsError ? log.LogError(logText) : log.LogWarning(logText);
     if (errorMeaning.Status || policy == LAPolicy::deviceOwnerAuthenticationWithBiometrics) return errorMeaning.Status;
   }
-  return CANCELED;  // the error is unknown, or the passcode was already allowed
+  return CANCELED;  // the error is unknown, or the user could already enter the passcode
 }
 
 }  // namespace plom

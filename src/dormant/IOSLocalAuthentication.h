@@ -24,8 +24,8 @@ enum class LAErrorCode {
   notInteractive = -1004
 };
 
-// Logs the error, and returns the resulting status. Returns nullopt if the user can still use the passcode. Then
-// authenticate again with LAPolicy::deviceOwnerAuthentication.
+// Returns the status that results from the error, and logs the error if its code is known. Returns nullopt if the user
+// can still enter the passcode: in this case, authenticate again with LAPolicy::deviceOwnerAuthentication.
 std::optional<AuthenticationStatus> StatusAfterError(LAErrorCode error, LAPolicy policy, const std::string& description,
                                                      ILog& log);
 

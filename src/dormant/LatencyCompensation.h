@@ -1,4 +1,4 @@
-// Calculates the user's current position from an older one, by adding the camera's movement since then.
+// Calculates the user's current position from an older position, by adding the camera's movement since that time.
 #pragma once
 
 #include "GnssData.h"
@@ -18,7 +18,7 @@ class LatencyCompensation {
   GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                        const Vector3& cameraPosition) const;
   // Adds the camera's movement since the fix to the position of the fix. Returns this position unchanged if the fix has
-  // no time.
+  // no time, or if the camera's position at that time is unknown.
   GeoCoordinate CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime, const Vector3& cameraPosition) const;
 
  private:

@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view COMPANY_WITH_SECTIONS = "dunhaven";
-constexpr std::array GEOLOGY_LAYERS{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
+constexpr std::array GEOLOGY_LAYER_NAMES{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
 
 bool IsSameName(const std::string& upperCaseName, const char* layerName) {
   return upperCaseName == ToUpperForUser(layerName);
@@ -57,7 +57,7 @@ SceneObject& MapSceneLayerSelectionController::ButtonContainerFor(const std::str
   if (IsSameName(upperCaseName, "Fracs")) {
     showChild("TextWrapper2");
     sectionContainer = showChild("FracSectionContainer");
-  } else if (std::ranges::any_of(GEOLOGY_LAYERS,
+  } else if (std::ranges::any_of(GEOLOGY_LAYER_NAMES,
                                  [&](const char* layerName) { return IsSameName(upperCaseName, layerName); })) {
     showChild("TextWrapper3");
     sectionContainer = showChild("GeologySectionContainer");

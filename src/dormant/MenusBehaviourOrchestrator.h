@@ -29,12 +29,13 @@ class MenusBehaviourOrchestrator : public Component {
   std::map<MenuType, void (*)(SceneObject& root)> Templates;  // functions that build the menus
 
   MenuType CurrentlyActiveMenu() const { return _openMenu ? _openMenuType : MenuType::None; }
-  // Closes the open menu and shows this one. If the new menu has no template, logs a warning and changes nothing.
+  // Closes the open menu and shows this one. Logs a warning and changes nothing if the new menu has no template, or if
+  // it is the company menu, which needs ShowCompanySelection().
   void ShowMenu(MenuType menuType);
   void ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                             const Ref<CompanyLogoProvider>& companyLogoProvider);
   void CloseMenuIfActive(MenuType menuType);
-  void CheckIfNeedDisablePreviousMenu();
+  void CheckIfNeedDisablePreviousMenu();  // closes the open menu, if there is one
 
   // Returns nullptr and logs an error if no menu is open.
   template <class T>

@@ -1,4 +1,4 @@
-// Moves several rectangles together above the soft keyboard, and back.
+// Moves several rectangles up together, until an input field is above the soft keyboard. Also moves them back.
 #pragma once
 
 #include <vector>
@@ -16,9 +16,9 @@ class MovableScreen : public Component {
   float ScreenMovementSpeed = 2;  // movements per second: at 2, a movement takes half a second
 
   Routine MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings);
-  void MoveScreenToDefaultPosition();
+  void MoveScreenToDefaultPosition();  // also stops a running movement
   void ResetScreenMovement();
-  void UpdateDefaultPositionValues();
+  void UpdateDefaultPositionValues();  // stores the current positions as the default positions
 
   void OnFirstFrame() override { UpdateDefaultPositionValues(); }
 
@@ -27,7 +27,7 @@ class MovableScreen : public Component {
   static Routine AnimateUpwards(Ref<MovableScreen> screen, float distancePixels);
 
   MovingDirection _currentDirection = MovingDirection::None;
-  std::vector<Vector2> _defaultPositions;  // anchored positions
+  std::vector<Vector2> _defaultPositions;  // anchored positions of ScreenObjectsToMove
 };
 
 }  // namespace plom

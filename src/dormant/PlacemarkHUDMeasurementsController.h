@@ -1,5 +1,5 @@
-// Shows the texts of a distance and a depth on the screen, beside the measured positions of the scene. If a position is
-// not visible, its text does not move.
+// Moves the texts of a distance and a depth on the screen to the measured positions of the scene. If a measured
+// position is not visible, its text does not move.
 #pragma once
 
 #include "Graphics2d.h"
@@ -15,8 +15,10 @@ class PlacemarkHUDMeasurementsController : public Component {
   Ref<RectTransform> SizeTransform;  // covers the screen; text positions are relative to its centre
   Vector3 DistanceTextWorldPosition{0}, DepthTextWorldPosition{0};
 
+  // These functions move the texts on the screen to their world positions.
   void TranslateDistanceText();
   void TranslateDepthText();
+  // These functions return the default position if the world position was not visible.
   const Vector3& DistanceTextPosition() const { return _distanceTextPosition; }
   const Vector3& DepthTextPosition() const { return _depthTextPosition; }
 

@@ -43,22 +43,22 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
 }
 
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
-  constexpr double ACCURACY_TRESHOLD = 200;  // metres; less accurate positions are not used
+  constexpr double ACCURACY_TRESHOLD = 200;  // metres; less accurate fixes are not used
   constexpr double CHECK_INTERVAL_SECONDS = 0.5;
-  std::optional<DetectedLocation> foundLocation;
-  bool hasDetectionEnded = false;
-  const auto locationSubscription =
+  std::optional<DetectedLocation> gnssLocation;
+  bool hasGnssDetectionEnded = false;
+  const auto gnssLocationSubscription =
       _gnssLocationDetector->OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
-        foundLocation = location;
-        hasDetectionEnded = true;
+        gnssLocation = location;
+        hasGnssDetectionEnded = true;
       });
-  const auto failureSubscription =
-      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasDetectionEnded = true; });
+  const auto gnssFailureSubscription =
+      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasGnssDetectionEnded = true; });
   co_yield _gnssLocationDetector->StartDetection(companySlug);
-  while (!hasDetectionEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
+  while (!hasGnssDetectionEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
   _gnssLocationDetector->StopDetection();
-  if (foundLocation && foundLocation->Accuracy && *foundLocation->Accuracy <= ACCURACY_TRESHOLD) {
-    OnLocationDetected.Invoke(*foundLocation);
+  if (gnssLocation && gnssLocation->Accuracy && *gnssLocation->Accuracy <= ACCURACY_TRESHOLD) {
+    OnLocationDetected.Invoke(*gnssLocation);
     co_return;
   }
   const auto defaultLocationSubscription = _defaultLocationDetector->OnLocationDetected.Subscribe(

@@ -19,8 +19,8 @@ Routine MoveContentToBottom(Ref<RectTransform> content, float height) {
 }  // namespace
 
 void SwipeablePanel::OnFirstFrame() {
-  // Sets the height at once, without waiting for the end of the frame: SwitchState(false) below deactivates the object,
-  // which ends its routines.
+  // Sets the height at once instead of at the end of the frame, because SwitchState(false) below would stop a waiting
+  // routine.
   if (ContentHeightInPixels)
     for (Routine heightRoutine = SetContentHeightInPixels(*ContentHeightInPixels); heightRoutine.Step();) {
     }

@@ -1,5 +1,5 @@
-// Components that describe an object of a template, for example which permission a button needs. And DirectionInfo, a
-// plain record.
+// Small components for templates of scene objects. Most of them only describe their object, for example by the
+// permission that a button needs.
 #pragma once
 
 #include "Culture.h"
@@ -21,8 +21,8 @@ struct InfoBubbleDataContainer : Component {
   PlacemarkInfoBubbleAdapter* BubbleInstance() const { return Object().Get<PlacemarkInfoBubbleAdapter>(); }
 };
 
-// The displays on which an object is useful: a phone's opaque display, or a transparent one through which the user sees
-// the surroundings.
+// Stores for which displays an object is made: for a phone's opaque display, or for a transparent display through which
+// the user sees the surroundings.
 struct DisplayDependentObjectActivator : Component {
   bool OpaqueDisplay = true, TransparentDisplay = false;
 };

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view DEVICE_COMPANIES_PROPERTY = "DeviceCompanies";
 constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // also lists teams that are not loaded yet
-constexpr double ALL_TEAMS_TIMEOUT_SECONDS = 60;                   // after this, one loaded team is enough
+constexpr double ALL_TEAMS_TIMEOUT_SECONDS = 60;                   // longest wait for missing teams if one is loaded
 constexpr int MAX_PARALLEL_REQUESTS = 4;
 
 bool IsSameTeam(const CompanyPtr& a, const CompanyPtr& b) { return a->Id == b->Id && a->TeamSlug == b->TeamSlug; }
@@ -35,11 +35,11 @@ struct CompaniesManager::Teams {
   struct Team {
     std::string CompanySlug, Slug;
     CompanyPtr LoadedCompany;  // null until the company is loaded
-    bool WasRequested = false;
+    bool IsFirstRequestDone = false;
     bool IsRefused = false;
   };
-  std::vector<Team> AllTeams;              // in the order in which the identity lists them
-  std::deque<std::size_t> MissingIndices;  // of the teams to request; failed requests are appended again
+  std::vector<Team> AllTeams;                 // in the order in which the identity lists them
+  std::deque<std::size_t> QueuedTeamIndices;  // teams to request; failed ones are appended again
   bool IsListPublished = false;
 
   void Add(const std::string& companySlug, const std::string& teamSlug) {
@@ -49,7 +49,7 @@ struct CompaniesManager::Teams {
     if (!companySlug.empty() && !teamSlug.empty() && std::ranges::none_of(AllTeams, hasSameSlugs))
       AllTeams.push_back({companySlug, teamSlug});
   }
-  bool WereAllRequested() const { return std::ranges::all_of(AllTeams, &Team::WasRequested); }
+  bool AreFirstRequestsDone() const { return std::ranges::all_of(AllTeams, &Team::IsFirstRequestDone); }
   bool IsAnyLoaded() const {
     return std::ranges::any_of(AllTeams, [](const Team& team) { return team.LoadedCompany != nullptr; });
   }
@@ -64,11 +64,11 @@ CompaniesManager::CompaniesManager(const std::string& backendServerUrl, std::sha
 
 Routine CompaniesManager::UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug,
                                               UnlockCheck unlockCheck) {
-  return FetchAndActivate(this, companySlug, teamSlug, unlockCheck);
+  return FetchAndActivateCompany(this, companySlug, teamSlug, unlockCheck);
 }
 
-Routine CompaniesManager::FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug,
-                                           UnlockCheck unlockCheck) {
+Routine CompaniesManager::FetchAndActivateCompany(CompaniesManager* manager, std::string companySlug,
+                                                  std::string teamSlug, UnlockCheck unlockCheck) {
   const auto companyTask = AsTask(manager->_companiesApiClient.GetCompany(companySlug, teamSlug));
   co_yield companyTask.Run();
   const CompanyPtr company = RequireCompleteCompany(companyTask.Result());
@@ -89,7 +89,7 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
   const auto listedCompany =
       std::ranges::find_if(companies, [&](const CompanyPtr& other) { return IsSameTeam(other, company); });
   if (listedCompany == companies.end()) {
-    companies.push_back(company);  // adds it, because it was missing when the list was loaded
+    companies.push_back(company);  // the loaded list did not contain this company
   } else {
     auto updatedCompany = std::make_shared<CompanyViewModel>(**listedCompany);
     updatedCompany->ApplicationOptions = company->ApplicationOptions;
@@ -125,33 +125,33 @@ Routine CompaniesManager::LoadTeams(CompaniesManager* manager, std::vector<std::
     if (const auto* teamSlugs = FindIn(teamSlugsPerCompany, companySlug))
       for (const std::string& teamSlug : *teamSlugs) teams->Add(companySlug, teamSlug);
   manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, teams);
-  manager->RequestMissingTeams(teams);
+  manager->StartTeamRequests(teams);
   const double deadline = CurrentClock().MonotonicSeconds() + ALL_TEAMS_TIMEOUT_SECONDS;
   const Until isLoadingDone{[=] {
-    return teams->WereAllRequested() || (teams->IsAnyLoaded() && CurrentClock().MonotonicSeconds() > deadline);
+    return teams->AreFirstRequestsDone() || (teams->IsAnyLoaded() && CurrentClock().MonotonicSeconds() > deadline);
   }};
   co_yield isLoadingDone;
   teams->IsListPublished = true;
   manager->PublishCompanies(*teams, {});
 }
 
-void CompaniesManager::RequestMissingTeams(const TeamsPtr& teams) {
+void CompaniesManager::StartTeamRequests(const TeamsPtr& teams) {
   StopLoading();
-  teams->MissingIndices.clear();
+  teams->QueuedTeamIndices.clear();
   for (std::size_t i = 0; i < teams->AllTeams.size(); ++i)
-    if (!teams->AllTeams[i].LoadedCompany && !teams->AllTeams[i].IsRefused) teams->MissingIndices.push_back(i);
-  const std::size_t routineCount = std::min<std::size_t>(teams->MissingIndices.size(), MAX_PARALLEL_REQUESTS);
-  for (std::size_t i = 0; i < routineCount; ++i) _teamRequests.push_back(StartRoutine(RequestTeams(this, teams)));
+    if (!teams->AllTeams[i].LoadedCompany && !teams->AllTeams[i].IsRefused) teams->QueuedTeamIndices.push_back(i);
+  const std::size_t routineCount = std::min<std::size_t>(teams->QueuedTeamIndices.size(), MAX_PARALLEL_REQUESTS);
+  for (std::size_t i = 0; i < routineCount; ++i) _teamRequests.push_back(StartRoutine(RequestQueuedTeams(this, teams)));
 }
 
-Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams) {
+Routine CompaniesManager::RequestQueuedTeams(CompaniesManager* manager, TeamsPtr teams) {
   RetryPause retryPause;
-  while (!teams->MissingIndices.empty()) {
-    const std::size_t teamIndex = teams->MissingIndices.front();
-    teams->MissingIndices.pop_front();
+  while (!teams->QueuedTeamIndices.empty()) {
+    const std::size_t teamIndex = teams->QueuedTeamIndices.front();
+    teams->QueuedTeamIndices.pop_front();
     Teams::Team& team = teams->AllTeams[teamIndex];
-    if (!teams->IsAnyLoaded()) retryPause.Reset();  // short pauses until one company is loaded
-    if (team.WasRequested) co_yield retryPause.Wait();
+    if (!teams->IsAnyLoaded()) retryPause.Reset();  // the pauses stay short until one company is loaded
+    if (team.IsFirstRequestDone) co_yield retryPause.Wait();
     const auto companyTask = AsTask(manager->_companiesApiClient.GetCompany(team.CompanySlug, team.Slug));
     co_yield companyTask.Run();
     try {
@@ -160,11 +160,11 @@ Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams
       if (teams->IsListPublished) manager->PublishCompanies(*teams, manager->DeviceCompanies());
     } catch (...) {
       const std::exception_ptr failure = std::current_exception();
-      if (!team.WasRequested) manager->_log->LogErrorFormat("Exception : {0}", MessageOf(failure));
+      if (!team.IsFirstRequestDone) manager->_log->LogErrorFormat("Exception : {0}", MessageOf(failure));
       team.IsRefused = IsRequestRefused(failure);
-      if (!team.IsRefused) teams->MissingIndices.push_back(teamIndex);
+      if (!team.IsRefused) teams->QueuedTeamIndices.push_back(teamIndex);
     }
-    team.WasRequested = true;
+    team.IsFirstRequestDone = true;
   }
 }
 
@@ -178,12 +178,11 @@ void CompaniesManager::ResumeLoading() {
   _session->TryGetProperty(DEVICE_TEAMS_PROPERTY, teams);
   if (!teams) return;
   teams->IsListPublished = true;
-  RequestMissingTeams(teams);
+  StartTeamRequests(teams);
 }
 
-// Publishes the loaded companies in the order in which the identity lists them. Companies that were only opened by a
-// link come last. Companies that are already in the published list are not replaced, because they have the latest
-// options.
+// Publishes the loaded companies in the order in which the identity lists them, followed by the other existing
+// companies. Existing companies are not replaced, because they have the latest options.
 void CompaniesManager::PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existingCompanies) {
   std::vector<CompanyPtr> companies;
   for (const Teams::Team& team : teams.AllTeams) {

@@ -16,7 +16,7 @@ class CompaniesManager : public Component {
   CompaniesManager(const std::string& backendServerUrl, std::shared_ptr<SignInSession> session);
 
   Event<> OnActiveCompanyUpdated;
-  Event<> OnDeviceCompaniesUpdated;  // more companies have been loaded
+  Event<> OnDeviceCompaniesUpdated;  // DeviceCompanies() contains newly loaded companies
 
   // When the user must unlock the phone, if the team's options require it:
   //  - Now: before the team is activated. If the user cancels, UpdateActiveCompany() throws UnlockFailed.
@@ -29,11 +29,12 @@ class CompaniesManager : public Component {
   Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug, UnlockCheck unlockCheck);
   void UpdateActiveCompany(const CompanyPtr& company);
 
-  // Loads all teams. Finishes when each team has been requested once. After a minute, one loaded team is enough. Failed
-  // requests are repeated in the background, until the team is loaded or the service refuses the request.
+  // Loads the companies of all teams. The routine ends when the first request for each team is done, or after a minute,
+  // as soon as one team is loaded. Failed requests are repeated in the background, until the team is loaded or the
+  // service refuses the request.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
-  Routine SuperDeviceCompaniesLoading();
+  Routine SuperDeviceCompaniesLoading();  // loads all companies with one request
   // StopLoading() stops the requests for teams that are not loaded yet. ResumeLoading() continues them.
   void StopLoading();
   void ResumeLoading();
@@ -41,16 +42,16 @@ class CompaniesManager : public Component {
   std::vector<CompanyPtr> DeviceCompanies() const;
 
  private:
-  struct Teams;  // all teams of an identity, loaded or not
+  struct Teams;  // all teams of an identity, and the state of their loading
   using TeamsPtr = std::shared_ptr<Teams>;
 
-  static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug,
-                                  UnlockCheck unlockCheck);
+  static Routine FetchAndActivateCompany(CompaniesManager* manager, std::string companySlug, std::string teamSlug,
+                                         UnlockCheck unlockCheck);
   static Routine LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                            JsonMap<std::vector<std::string>> teamSlugsPerCompany);
-  static Routine RequestTeams(CompaniesManager* manager, TeamsPtr teams);
+  static Routine RequestQueuedTeams(CompaniesManager* manager, TeamsPtr teams);
   static Routine LoadAllCompanies(CompaniesManager* manager);
-  void RequestMissingTeams(const TeamsPtr& teams);
+  void StartTeamRequests(const TeamsPtr& teams);
   void PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existingCompanies);
   void SetDeviceCompanies(const std::vector<CompanyPtr>& companies);
   void UpdateLayersNotice(const CompanyViewModel& company);

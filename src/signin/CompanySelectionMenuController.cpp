@@ -14,7 +14,7 @@ void ShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
-  } catch (const CompaniesManager::UnlockFailed&) {  // no message: the user has not opened the phone's lock
+  } catch (const CompaniesManager::UnlockFailed&) {  // no message, because the user has cancelled the unlocking
   } catch (...) {
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
@@ -43,8 +43,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAddCompany);
 }
 
-// Adds rows for newly loaded companies below the existing rows, because the user may be about to tap one of those. The
-// button for adding a company moves down. Taps at its old place are ignored for a moment.
+// Adds rows for newly loaded companies. The existing rows do not move, because the user may be about to tap one of
+// them. But the button for adding a company moves down, so taps at its old place are ignored for a moment.
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle addButtonRectangle = RectOf(AddCompanyButton->Object()).ScreenRectangle();

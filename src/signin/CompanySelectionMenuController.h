@@ -29,7 +29,7 @@ class CompanySelectionMenuController : public Component {
 
   std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom
   Ref<CompanyLogoProvider> _companyLogoProvider;
-  CompaniesManager::UnlockCheck _unlockCheck{};  // Now if the menu can be closed: another team is still active
+  CompaniesManager::UnlockCheck _unlockCheck{};  // Now if the menu can be closed, because a team is active already
   RoutineHandle _companyActivation;              // only one runs at a time
 };
 

@@ -33,7 +33,8 @@ SearchController& AddSearchField(SceneObject& screen) {
   return searchController;
 }
 
-// In landscape, the search field is beside the title. Otherwise the keyboard would leave no space for the results.
+// Places the search field below the title. In landscape, places it beside the title, because the keyboard leaves too
+// little space for the results.
 void ArrangeSearchField(RectTransform& field, RectTransform& list) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float topOffset = isPortrait ? TOUCH_TARGET_SIZE : 0;

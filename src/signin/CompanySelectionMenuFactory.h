@@ -7,7 +7,7 @@ namespace plom {
 
 class CompanySelectionMenuFactory {
  public:
-  static constexpr std::size_t COMPANIES_LIMIT = 5;  // with so many companies or more, the menu has a search field
+  static constexpr std::size_t COMPANIES_LIMIT = 5;  // from this number on, the menu has a search field
 
   // Creates the menu below the scene's root. Throws std::runtime_error if the device has no companies.
   static Ref<CompanySelectionMenuController> CreateMenu(bool allowsToAddCompany, bool isClosable,

@@ -15,7 +15,7 @@ class DeepLinkReceiver : public Component {
   Event<const SignInTokenData&> SignInTriggered;
   Event<const std::string&> GnssDirectMessageReceived;  // the complete link
 
-  // Sign-in links are also stored, because EntryManager may not be listening yet.
+  // These functions handle stored links. Each sign-in link is stored, because EntryManager may not be listening yet.
   std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // the oldest first; deletes the stored links
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }

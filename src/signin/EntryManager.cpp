@@ -22,7 +22,7 @@ constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
 constexpr const char* REQUEST_FAILED_TEXT_KEY = "SystemMessages/did_not_work";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
 
-// Parses "token|company|team". Ignores all further parts.
+// Parses "token|company|team". Ignores all parts after the team.
 SignInTokenData ParseQrCode(const std::string& text) {
   const std::vector<std::string> parts = Split(text, QR_CODE_RESULT_SPLIT_SYMBOL);
   if (parts.size() < 3) throw std::runtime_error("This is not a sign-in code.");
@@ -31,7 +31,7 @@ SignInTokenData ParseQrCode(const std::string& text) {
 
 using Team = std::pair<std::string, std::string>;  // the slugs of the company and the team
 
-// Returns the identity's only team. Empty if there are several teams or none.
+// Returns the identity's only team, or nullopt if there are several teams or none.
 std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
   std::set<Team> teams;
   for (const std::string& companySlug : identity.CompaniesSlugs)
@@ -65,7 +65,7 @@ void EntryManager::OnFirstFrame() {
   _companiesManager = &SingletonOf<CompaniesManager>();
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
-  _loader->WithTimoutNotification = true;  // so a timeout does not hide the loading overlay
+  _loader->WithTimoutNotification = true;  // keeps the loading overlay visible after a timeout
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::OnCompanyActivated);
   if (_taskType == TaskType::AddingCompany) _identityManager->BeginTransaction();
   BuildStateMachine();
@@ -79,7 +79,7 @@ void EntryManager::BuildStateMachine() {
   _fsm.CreateState(SignInByDeeplink)
       .Enter(&EntryManager::SignInByPendingLink)
       .Exit(&EntryManager::StopListeningToLinks);
-  _fsm.CreateState(SignIn).Enter(&EntryManager::EnterSignIn).Exit(&EntryManager::ExitSignIn);
+  _fsm.CreateState(SignIn).Enter(&EntryManager::EnterSignInState).Exit(&EntryManager::ExitSignInState);
   _fsm.CreateState(CompanySelection)
       .Enter(&EntryManager::StartCompanySelection)
       .Exit(&EntryManager::StopCompanySelection);
@@ -141,8 +141,8 @@ void EntryManager::CancelAddingCompany() {
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
 
-// Stops the sign-in attempt, closes the screens, and rolls back an open transaction. This must happen at once: the
-// state machine handles the final event only later.
+// Stops the sign-in attempt, closes the screens, and rolls back an open transaction. This must happen at once, so it is
+// not left to the state machine, which handles events with a delay.
 void EntryManager::End() {
   if (std::exchange(_hasSignInEnded, true)) return;
   _signInAttempt.Stop();
@@ -170,9 +170,10 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// Shows which team is active, because new records are added to this team. The message is:
-//  - a sentence after a sign-in by link or code, after adding a company, or if the team has changed
-//  - otherwise only the names of company and team, at the application's start
+// Shows which team is active, because new records are added to this team:
+//  - after a sign-in by link or code, after adding a company, or if the team has changed: in a full sentence
+//  - otherwise, at the application's start: only the names of company and team
+//  - in all other cases: no message
 void EntryManager::ShowActiveTeamToast() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeamChanged =
@@ -202,7 +203,7 @@ Routine EntryManager::RefreshToken() {
   }
   _signInSource.emplace();
   SetLoaderVisible(true);
-  const auto refreshTask = AsTask(RefreshSignIn());
+  const auto refreshTask = AsTask(RefreshTokenAndLoadCompanies());
   co_yield refreshTask.Run();
   _fsm.TriggerEvent(refreshTask.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
 }
@@ -219,7 +220,7 @@ Routine EntryManager::WaitForNetwork() {
 
 // Refreshes the access token and loads the companies. Yields true if there are companies. If the service refuses the
 // refresh token of a guest's shared link, tries the refresh token that is stored on the phone.
-RoutineOf<bool> EntryManager::RefreshSignIn() {
+RoutineOf<bool> EntryManager::RefreshTokenAndLoadCompanies() {
   const std::string refreshToken = _identityManager->GetDeviceRefreshToken();
   const auto refreshTask = AsTask(_identityManager->AccessTokenRefresh(refreshToken));
   co_yield refreshTask.Run();
@@ -236,7 +237,7 @@ RoutineOf<bool> EntryManager::RefreshSignIn() {
     const std::string storedToken = _identityManager->GetDeviceRefreshToken();
     if (_taskType == TaskType::SignIn && !storedToken.empty() && storedToken != refreshToken) {
       _signInSource.emplace();
-      const auto retryTask = AsTask(RefreshSignIn());
+      const auto retryTask = AsTask(RefreshTokenAndLoadCompanies());
       co_yield retryTask.Run();
       co_yield retryTask.Result();
       co_return;
@@ -263,21 +264,21 @@ void EntryManager::RetryRefreshLater() {
   _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_PAUSE_SECONDS));
 }
 
-// Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. So the
-// user needs no new code if the service is down for a moment, or if the identity has no companies yet.
+// Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. Because
+// of this, the user needs no new code if the service is down for a moment, or if the identity has no companies yet.
 Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
   SetLoaderVisible(_signInSource && firstPauseSeconds == 0);
-  UpdateHelpText();
+  UpdateInstructions();
   for (double pauseSeconds = firstPauseSeconds; _signInSource; pauseSeconds = RetryPause::SIGN_IN_PAUSE_SECONDS) {
     co_yield Seconds{pauseSeconds};
-    const auto refreshTask = AsTask(RefreshSignIn());
+    const auto refreshTask = AsTask(RefreshTokenAndLoadCompanies());
     co_yield refreshTask.Run();
     if (refreshTask.Result()) {
       _fsm.TriggerEvent(EntryEvent::AccessTokenRefreshed);
       co_return;
     }
     SetLoaderVisible(false);
-    UpdateHelpText();
+    UpdateInstructions();
   }
 }
 
@@ -300,8 +301,8 @@ void EntryManager::StopListeningToLinks() {
 
 // Handles a token from a link or a code:
 //  - a new token: stops the current attempt, and signs in with this token
-//  - the token that is in use already: does nothing, because the service may refuse it the second time
-//  - an invalid token: shows a message. The sign-in fails, unless it already has a valid token.
+//  - the token that is in use already: does nothing, because the service may refuse a token that is sent twice
+//  - an incomplete token: shows a message. The sign-in fails, unless a complete token is already in use.
 void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
@@ -372,7 +373,7 @@ void EntryManager::StartCompanySelection() {
   if (_hasSignInEnded) return;
   _log->LogInfo("Start company selection.");
   SetLoaderVisible(true);
-  if (!_isTokenUnused) _signInAttempt = StartRoutine(OpenCompany());
+  if (!_isTokenUnused) _signInAttempt = StartRoutine(OpenCompanyOrMenu());
   StartListeningToLinks();
 }
 
@@ -383,8 +384,9 @@ void EntryManager::StopCompanySelection() {
   CloseCompaniesMenuRequested.Invoke();
 }
 
-// Opens the only team, or the team that the token names. If this is not possible, the user chooses in the company menu.
-Routine EntryManager::OpenCompany() {
+// Opens the identity's only team, or the team that the sign-in code or link names. Requests the company menu if there
+// is no such team, or if it cannot be opened.
+Routine EntryManager::OpenCompanyOrMenu() {
   if (const auto team = TeamToOpen()) {
     const auto unlockCheck = _taskType == TaskType::AddingCompany ? CompaniesManager::UnlockCheck::Now
                                                                   : CompaniesManager::UnlockCheck::Later;
@@ -412,14 +414,14 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
 
 // ---- the sign-in screen ----
 
-void EntryManager::EnterSignIn() {
+void EntryManager::EnterSignInState() {
   if (_hasSignInEnded) return;
   ShowSignInScreen();
   RetryRefreshLater();
   StartListeningToLinks();
 }
 
-void EntryManager::ExitSignIn() {
+void EntryManager::ExitSignInState() {
   HideSignInScreen();
   StopListeningToLinks();
   _signInAttempt.Stop();
@@ -448,8 +450,8 @@ void EntryManager::HideSignInScreen() {
   _debugSignInSubscription = nullptr;
 }
 
-void EntryManager::UpdateHelpText() const {
-  if (_signInMenu) _signInMenu->UpdateHelpText(_signInSource.has_value());
+void EntryManager::UpdateInstructions() const {
+  if (_signInMenu) _signInMenu->UpdateInstructions(_signInSource.has_value());
 }
 
 // Reads one QR code after the other, even during a sign-in attempt. Each code is used only once. But if a sign-in fails

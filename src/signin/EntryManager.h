@@ -1,4 +1,5 @@
-// Runs one sign-in. It uses the stored token, a QR code or a link, and ends when a company is active.
+// Runs one sign-in by the stored token, a QR code or a link. The sign-in ends when a company is active, or when the
+// user cancels adding a company.
 //
 //   auto& entry = Object().Add<EntryManager>();
 //   entry.InitData(qrCodeDetector, adapter, EntryManager::TaskType::SignIn);
@@ -6,8 +7,8 @@
 //
 // The sign-in starts automatically in the first frame. When it has ended, the owner destroys the EntryManager.
 //
-// Each sign-in attempt is one routine, from the token to the loaded companies. A transition of the state machine starts
-// the routine, and the routine ends with an event. A newer attempt stops the current one.
+// Each sign-in attempt is one routine, which sends the token and loads the companies. A transition of the state machine
+// starts the routine. At its end, the routine triggers an event. A newer attempt stops the current one.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -25,7 +26,7 @@ PLOM_DESCRIBE_ENUM(EntryState, TokenRefreshing, SignInByDeeplink, SignIn, Compan
 enum class EntryEvent {
   AccessTokenRefreshed,
   RefreshTokenIsnotFound,
-  RefreshAccessTokenFailed,  // also raised if no companies could be loaded
+  RefreshAccessTokenFailed,  // also triggered if no companies could be loaded
   RefreshTokenSkipped,
   SignedIn,
   SignInCanceled,
@@ -45,7 +46,8 @@ PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, Ref
 
 class EntryManager : public Component {
  public:
-  // SignIn tries the stored token first. AddingCompany needs a new token; if cancelled, the previous identity stays.
+  // SignIn tries the stored token first. AddingCompany needs a new token. If the user cancels AddingCompany, the
+  // previous identity stays.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
@@ -55,7 +57,7 @@ class EntryManager : public Component {
   Event<bool, bool> CompanyMenuRequested;  // arguments: can companies be added, can the menu be closed
   Event<> CloseCompaniesMenuRequested;
 
-  // True if the user has signed in here by a code or a link, and not by the stored token or the device ID.
+  // True if the user has signed in by a code or a link in this sign-in, not by the stored token or the device ID.
   bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
   static const char* RefusalTextKeyOf(const SignInTokenData& token);  // the message for a refused token
 
@@ -65,7 +67,7 @@ class EntryManager : public Component {
                 TaskType task);
   void ReloadCompanies();      // call it when the service has refused access to a company in the menu
   void CancelAddingCompany();  // called by the close button of the sign-in screen or of the company menu
-  void End();                  // ends the sign-in; no company is selected after this call
+  void End();                  // cancels the sign-in, and closes its screens
 
   void OnFirstFrame() override;
   void OnDestroyed() override;
@@ -75,7 +77,7 @@ class EntryManager : public Component {
 
   Routine RefreshToken();
   static Routine WaitForNetwork();
-  RoutineOf<bool> RefreshSignIn();
+  RoutineOf<bool> RefreshTokenAndLoadCompanies();
   RoutineOf<bool> LoadCompanies();
   void RetryRefreshNow();
   void RetryRefreshLater();
@@ -90,11 +92,11 @@ class EntryManager : public Component {
   Routine SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request);
 
   void SignInByPendingLink();
-  void EnterSignIn();
-  void ExitSignIn();
+  void EnterSignInState();
+  void ExitSignInState();
   void StartCompanySelection();
   void StopCompanySelection();
-  Routine OpenCompany();
+  Routine OpenCompanyOrMenu();
   std::optional<std::pair<std::string, std::string>> TeamToOpen() const;
 
   void OnCompanyActivated();
@@ -104,7 +106,7 @@ class EntryManager : public Component {
 
   void ShowSignInScreen();
   void HideSignInScreen();
-  void UpdateHelpText() const;
+  void UpdateInstructions() const;
   static Routine ReadQrCodes(EntryManager* manager);
   void SetLoaderVisible(bool isVisible);
 
@@ -117,11 +119,11 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _signInAttempt;
-  SignInTokenData _signInTokenData;  // the newest token; empty if the sign-in has failed or expired
+  SignInTokenData _signInTokenData;  // of the newest code or link; empty if the sign-in has failed or expired
   bool _isTokenUnused = false;       // _signInTokenData has not been used yet
-  // How the user has signed in:
-  //  - a valid token: by this code or link
-  //  - an invalid token: by the stored refresh token or the device ID
+  // Shows how the user has signed in:
+  //  - a valid token: by a code or link with this token
+  //  - an empty token: by the stored refresh token or the device ID
   //  - nullopt: not yet, or the service requires a new sign-in
   std::optional<SignInTokenData> _signInSource;
   const std::shared_ptr<std::set<std::string>> _ignoredQrCodes = std::make_shared<std::set<std::string>>();

@@ -33,21 +33,21 @@ RoutineOf<IdentityPtr> IdentityManager::SignIn(const std::string& signInToken, c
   return RunSignInRequest(
       this,
       _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug), GetDeviceType(),
-                                               TextProperty("DeviceId"), TextProperty("DeviceName")),
+                                               SessionText("DeviceId"), SessionText("DeviceName")),
       SaveToken::Yes);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) {
   return RunSignInRequest(this,
                           _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(),
-                                                                TextProperty("DeviceId"), TextProperty("DeviceName")),
+                                                                SessionText("DeviceId"), SessionText("DeviceName")),
                           SaveToken::No);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
   return RunSignInRequest(this,
-                          _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), TextProperty("DeviceId"),
-                                                                         TextProperty("DeviceName")),
+                          _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), SessionText("DeviceId"),
+                                                                         SessionText("DeviceName")),
                           SaveToken::Yes);
 }
 
@@ -91,7 +91,7 @@ void IdentityManager::RollBackTransaction() {
   _companiesManager->ResumeLoading();
 }
 
-// Saves the latest refresh token on the phone. If this fails, the sign-in is lost at the next restart.
+// Saves the new refresh token on the phone, if there is one. If this fails, the sign-in is lost at the next restart.
 void IdentityManager::SaveRefreshToken() {
   const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
   if (refreshToken.empty()) return;
@@ -137,10 +137,12 @@ bool IdentityManager::HasLostTeamAccess() const {
   if (!currentIdentity || currentIdentity != forbiddenIdentity || !activeCompany ||
       GetDeviceRole() == DeviceRole::SuperDevice)
     return false;
-  const auto& teamSlugs = currentIdentity->TeamSlugsPerCompany;
-  const bool hasAnyTeam = std::ranges::any_of(teamSlugs, [](const auto& entry) { return !entry.second.empty(); });
-  const auto* activeCompanyTeams = FindIn(teamSlugs, activeCompany->Slug);
-  return hasAnyTeam && (!activeCompanyTeams || std::ranges::count(*activeCompanyTeams, activeCompany->TeamSlug) == 0);
+  const auto& teamSlugsPerCompany = currentIdentity->TeamSlugsPerCompany;
+  const bool hasAnyTeam =
+      std::ranges::any_of(teamSlugsPerCompany, [](const auto& entry) { return !entry.second.empty(); });
+  const auto* activeCompanyTeamSlugs = FindIn(teamSlugsPerCompany, activeCompany->Slug);
+  return hasAnyTeam &&
+         (!activeCompanyTeamSlugs || std::ranges::count(*activeCompanyTeamSlugs, activeCompany->TeamSlug) == 0);
 }
 
 Routine IdentityManager::LoadDeviceCompanies() const {
@@ -154,7 +156,7 @@ bool IdentityManager::IsSignInTokenForSuperdevice(std::string_view companySlug) 
 }
 
 std::string IdentityManager::RefreshTokenKey() const {
-  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(TextProperty("DeviceId"));
+  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(SessionText("DeviceId"));
 }
 
 }  // namespace plom

@@ -18,7 +18,7 @@ class IdentityManager : public Component {
 
   // The sign-in functions and AccessTokenRefresh() yield the new identity. Call LoadDeviceCompanies() afterwards.
   RoutineOf<IdentityPtr> SignIn(const std::string& signInToken, const std::string& companySlug);
-  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // a restart ends this sign-in
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // lasts until a restart
   RoutineOf<IdentityPtr> SignInByDeviceId();
   RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
 
@@ -36,8 +36,10 @@ class IdentityManager : public Component {
 
   IdentityPtr Identity() const;      // throws std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // throws std::invalid_argument before the first sign-in
-  // True if the service has refused a request of this identity (forbidden or not found), and the identity has other
-  // teams, but not the active one. Always false for super devices.
+  // True if all these conditions are met:
+  //  - The service has refused a request of this identity as forbidden or not found.
+  //  - The identity has teams, but the active team is not one of them.
+  //  - The device is not a super device.
   bool HasLostTeamAccess() const;
   Routine LoadDeviceCompanies() const;
 
@@ -53,13 +55,13 @@ class IdentityManager : public Component {
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
   DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }
-  std::string TextProperty(std::string_view property) const { return _session->GetProperty<std::string>(property); }
+  std::string SessionText(std::string_view property) const { return _session->GetProperty<std::string>(property); }
 
   IdentityApiClient _identityApiClient;
   std::shared_ptr<SignInSession> _session;
   EncryptedXmlSerializer _encryptedStorage;
   Ref<CompaniesManager> _companiesManager;
-  std::string _refreshTokenToSave;  // saved after the transaction; otherwise empty
+  std::string _refreshTokenToSave;  // of a new sign-in, until the transaction ends; otherwise empty
 };
 
 }  // namespace plom

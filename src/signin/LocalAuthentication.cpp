@@ -26,13 +26,13 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
   credential.Confirm(
       TITLE_TEXT, credential.HasEnrolledFingerprint() ? AUTHENTICATION_REASON_WITH_FINGERPRINT : AUTHENTICATION_REASON,
       REQUEST_CODE_CONFIRM_DEVICE_CREDENTIALS, [self = Ref<LocalAuthentication>(this)](int, int resultCode) {
-        if (self) self->OnActionResult(resultCode);
+        if (self) self->OnUnlockResult(resultCode);
       });
   return true;
 }
 
 // Handles the result of the phone's lock. RESULT_OK: the user has opened it. All other codes count as cancelled.
-void LocalAuthentication::OnActionResult(int resultCode) {
+void LocalAuthentication::OnUnlockResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
   if (resultCode == RESULT_OK) _wasPhoneUnlocked = true;
   AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded

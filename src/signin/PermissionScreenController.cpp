@@ -9,12 +9,12 @@
 namespace plom {
 namespace {
 
-constexpr const char* ENABLE_TEXT_KEY = "Permissions/way_to_enable_text";
+constexpr const char* INSTRUCTIONS_KEY = "Permissions/way_to_enable_text";
 
 struct PermissionView {
   SceneObject& Root;
   Button& CloseButton;
-  TextGraphic& EnableText;
+  TextGraphic& Instructions;
 };
 
 PermissionView AddView(SceneObject& screen, const char* name) {
@@ -22,15 +22,15 @@ PermissionView AddView(SceneObject& screen, const char* name) {
   RectOf(view).FillParent();
   AddTitle(view, Localise("Permissions/title"));
   SceneObject& content = AddScrollingList(view, "Content", true);
-  auto& text = AddText(content, "EnableText", Localise(ENABLE_TEXT_KEY), FormatOf(TextRole::Body));
+  auto& instructions = AddText(content, "EnableText", Localise(INSTRUCTIONS_KEY), FormatOf(TextRole::Body));
   auto& settingsButton = AddActionButton(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
   settingsButton.Clicked.AddListener(&settingsButton, [] { CurrentPhone().Permissions->OpenSystemSettings(); });
   auto& closeButton = AddCloseButton(view);
   closeButton.Object().SetActive(false);
-  return {view, closeButton, text};
+  return {view, closeButton, instructions};
 }
 
-// In landscape, the button is beside the text and not below it.
+// In landscape, the button that opens the phone's settings is beside the text and not below it.
 PermissionView AddLandscapeView(SceneObject& screen) {
   constexpr float BUTTON_WIDTH = 200;
   const PermissionView view = AddView(screen, "Landscape");
@@ -57,7 +57,7 @@ void PermissionScreenController::ShowViewForOrientation(ScreenOrientation) {
   PortraitView->SetActive(isPortrait);
   LandscapeView->SetActive(!isPortrait);
   // Removes the empty lines from the text in landscape, because the screen is too low for them.
-  if (!isPortrait) LandscapePermissionsEnableText->SetText(Replace(Localise(ENABLE_TEXT_KEY), "\n\n", "\n"));
+  if (!isPortrait) LandscapeInstructions->SetText(Replace(Localise(INSTRUCTIONS_KEY), "\n\n", "\n"));
 }
 
 void PermissionScreenController::ShowCloseButton() {
@@ -79,7 +79,7 @@ void BuildPermissionScreen(SceneObject& root) {
   controller.LandscapeView = &landscapeView.Root;
   controller.PortraitCloseButton = &portraitView.CloseButton;
   controller.LandscapeCloseButton = &landscapeView.CloseButton;
-  controller.LandscapePermissionsEnableText = &landscapeView.EnableText;
+  controller.LandscapeInstructions = &landscapeView.Instructions;
 }
 
 }  // namespace plom

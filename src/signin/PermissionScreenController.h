@@ -13,8 +13,8 @@ class PermissionScreenController : public Component {
 
   // Parts of the screen. BuildPermissionScreen() sets these members.
   Ref<SceneObject> PortraitView, LandscapeView;
-  Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden at first
-  Ref<TextGraphic> LandscapePermissionsEnableText;
+  Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden until ShowCloseButton() is called
+  Ref<TextGraphic> LandscapeInstructions;
 
   void ShowCloseButton();
   void HidePermissionScreen();  // destroys the screen

@@ -18,11 +18,11 @@ constexpr int IMAGE_WIDTH = 640;                 // pixels; enough for a code th
 constexpr double IMAGE_INTERVAL_SECONDS = 0.25;  // between two camera images
 
 // Returns the text of the first QR code that is not ignored. Empty if there is none.
-std::string FindQrCodeText(const CameraFrame& frame, const std::set<std::string>& ignoredTexts) {
-  if (frame.Rgba.empty()) return {};
-  const int bytesPerRow = static_cast<int>(frame.Rgba.size()) / frame.Height;
-  const std::uint8_t* topRow = frame.Rgba.data() + frame.Rgba.size() - bytesPerRow;
-  const ZXing::ImageView image(topRow, frame.Width, frame.Height, ZXing::ImageFormat::RGBX, -bytesPerRow);
+std::string FindQrCodeText(const CameraFrame& cameraImage, const std::set<std::string>& ignoredTexts) {
+  if (cameraImage.Rgba.empty()) return {};
+  const int bytesPerRow = static_cast<int>(cameraImage.Rgba.size()) / cameraImage.Height;
+  const std::uint8_t* topRow = cameraImage.Rgba.data() + cameraImage.Rgba.size() - bytesPerRow;
+  const ZXing::ImageView image(topRow, cameraImage.Width, cameraImage.Height, ZXing::ImageFormat::RGBX, -bytesPerRow);
   ZXing::DecodeHints hints;
   hints.setFormats(ZXing::BarcodeFormat::QRCode);
   for (const ZXing::Result& code : ZXing::ReadBarcodes(image, hints))
@@ -35,8 +35,8 @@ std::string FindQrCodeText(const CameraFrame& frame, const std::set<std::string>
 // A scan for QR codes. However it ends, its destructor removes the frame from the screen.
 struct QrCodeDetector::Scan {
   bool IsCancelled = false;
-  Ref<SceneObject> FrameObject;
-  ~Scan() { Destroy(FrameObject); }
+  Ref<SceneObject> ScreenFrame;
+  ~Scan() { Destroy(ScreenFrame); }
 };
 
 QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
@@ -49,7 +49,7 @@ void QrCodeDetector::CancelQrCodeScanning() {
   const auto scan = _runningScan.lock();
   if (!scan) return;
   scan->IsCancelled = true;
-  Destroy(scan->FrameObject);
+  Destroy(scan->ScreenFrame);
 }
 
 RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts) {
@@ -57,7 +57,7 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
   detector->_runningScan = scan;
-  scan->FrameObject = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
+  scan->ScreenFrame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
     const auto attemptTask = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));
     co_yield attemptTask.Run();
@@ -80,9 +80,8 @@ RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> sc
                                                   double timeoutSeconds) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
-    const auto searchJob = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *ignoredTexts] {
-      return FindQrCodeText(frame, texts);
-    });
+    const auto searchJob = RunJob([cameraImage = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH),
+                                   texts = *ignoredTexts] { return FindQrCodeText(cameraImage, texts); });
     co_yield searchJob;
     if (!searchJob->Result().empty()) {
       co_yield searchJob->Result();

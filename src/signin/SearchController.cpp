@@ -20,15 +20,15 @@ void SearchController::Initialize(std::vector<Ref<CompanyButtonController>> comp
 
 void SearchController::Filter(const std::string& keyword) {
   ClearButton->Object().SetActive(!keyword.empty());
-  SceneObject* lastUnderline = nullptr;
+  SceneObject* lastRowUnderline = nullptr;
   for (const auto& companyButton : _companies) {
     const bool isVisible = keyword.empty() || ContainsForUser(companyButton->TeamName->Text(), keyword) ||
                            ContainsForUser(companyButton->CompanyName->Text(), keyword);
     companyButton->Object().SetActive(isVisible);
     companyButton->Underline->SetActive(true);
-    if (isVisible) lastUnderline = companyButton->Underline.Get();
+    if (isVisible) lastRowUnderline = companyButton->Underline.Get();
   }
-  if (lastUnderline) lastUnderline->SetActive(false);
+  if (lastRowUnderline) lastRowUnderline->SetActive(false);
 }
 
 }  // namespace plom

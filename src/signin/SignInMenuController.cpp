@@ -11,12 +11,13 @@ void SignInMenuController::OnCreated() {
 
 void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().SetActive(allowToClose); }
 
-void SignInMenuController::UpdateHelpText(bool hasIdentity) {
+void SignInMenuController::UpdateInstructions(bool hasIdentity) {
   Title->SetText(Localise(hasIdentity ? "SignIn/wait_title" : "SignIn/title"));
   Help->SetText(Localise(hasIdentity ? "SignIn/wait_help" : "SignIn/help"));
 }
 
-// A panel at the bottom. The rest of the screen shows the camera image, but touches do not reach the objects behind it.
+// Builds a panel at the bottom of the screen. The camera image above the panel stays visible, but the objects in the
+// scene receive no touches.
 void BuildSignInMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   RectOf(AddImage(screen, "Blocker", TRANSPARENT).Object()).FillParent();

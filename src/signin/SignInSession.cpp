@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-// Calls the protected function Find() of another session, which returns values of any type.
+// Gives access to the protected function Find() of another session, which finds properties of any type.
 struct SessionReader : IExecutionContext {
   static bool FindIn(const IExecutionContext& session, std::string_view name, std::any& value) {
     constexpr bool (IExecutionContext::*find)(std::string_view, std::any&) const = &SessionReader::Find;

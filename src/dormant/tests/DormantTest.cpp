@@ -47,7 +47,7 @@ class DormantTest : public PlomTest {
 };
 
 // The camera has moved 1 m to the scene's north, along the world's x axis. Its positions after 10:30 are unknown.
-TEST_F(DormantTest, FixIsCorrectedByTheCamerasMovement) {
+TEST_F(DormantTest, AddsCameraMovementToFix) {
   struct CameraAtOrigin : ITimeMachine {
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
       return time > HalfPastTen ? std::nullopt : std::optional(PositionAndRotationValue());
@@ -55,10 +55,10 @@ TEST_F(DormantTest, FixIsCorrectedByTheCamerasMovement) {
     UtcTime HalfPastTen = *ParseIsoTime("2024-05-01T10:30:00Z");
   };
   constexpr double METRE_IN_DEGREES = 1 / 111249.0;  // of latitude, near 51.5°
-  auto& root = SceneObject::Create("Root")->Add<TestRoot>();
-  root.Object().SetEuler({0, 90, 0});
+  auto& sceneRoot = SceneObject::Create("Root")->Add<TestRoot>();
+  sceneRoot.Object().SetEuler({0, 90, 0});
   const auto timeMachine = std::make_shared<CameraAtOrigin>();
-  const LatencyCompensation latencyCompensation(timeMachine, &root);
+  const LatencyCompensation latencyCompensation(timeMachine, &sceneRoot);
   GnssData fix(51.5, -0.12, 10, {});
   for (const auto& [fixMinutes, expectedMetres] : {std::pair(29, 1.0), std::pair(31, 0.0), std::pair(-1, 0.0)}) {
     fix.MetaInfo.Gga.FixTime.reset();
@@ -131,7 +131,7 @@ TEST_F(DormantTest, KeychainStoresValuesOfAnyType) {
   EXPECT_EQ(storage.Load<std::string>("token"), std::nullopt);
 }
 
-TEST_F(DormantTest, ObjectMovesDownToTheGeoid) {
+TEST_F(DormantTest, LowersObjectByGeoidUndulation) {
   struct FakeUndulationDetector : IGeoidUndulationDetector {
     static RoutineOf<double> YieldUndulation() {
       co_yield NextFrame{};
@@ -139,11 +139,11 @@ TEST_F(DormantTest, ObjectMovesDownToTheGeoid) {
     }
     RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldUndulation(); }
   };
-  const auto mark = SceneObject::Create("Mark");
-  mark->SetLocalPosition({1, 2, 3});
-  mark->Add<SurfacePositionLoader>().Init(std::make_shared<FakeUndulationDetector>(), {45.5, -73.6});
+  const auto loweredObject = SceneObject::Create("Mark");
+  loweredObject->SetLocalPosition({1, 2, 3});
+  loweredObject->Add<SurfacePositionLoader>().Init(std::make_shared<FakeUndulationDetector>(), {45.5, -73.6});
   Rig.RunFrames(4);
-  EXPECT_EQ(mark->LocalPosition(), Vector3(1, 34.5f, 3));
+  EXPECT_EQ(loweredObject->LocalPosition(), Vector3(1, 34.5f, 3));
 }
 
 TEST_F(DormantTest, DownwardFlickHidesThePanel) {
@@ -227,7 +227,7 @@ TEST_F(DormantTest, OnlyOneMenuIsOpenAtATime) {
   EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::None);
 }
 
-TEST_F(DormantTest, MeasurementsFollowTheirScenePositions) {
+TEST_F(DormantTest, DepthTextFollowsItsWorldPosition) {
   AddCamera();
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();

@@ -30,7 +30,7 @@ class InteractableButtonsTest : public PlomTest {
   }
 };
 
-TEST_F(InteractableButtonsTest, ColliderReceivesClicks) {
+TEST_F(InteractableButtonsTest, ButtonReactsToClicksAndSpeech) {
   auto& button = AddPanelButton();
   int clickCount = 0;
   const auto clickSubscription = button.OnClick.Subscribe([&] { ++clickCount; });

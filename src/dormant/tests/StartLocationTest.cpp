@@ -41,7 +41,7 @@ class StartLocationTest : public WalkTest {
   const Ref<FakeLoader> Loader = &RoutineHost->Object().Add<FakeLoader>();
 };
 
-TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
+TEST_F(StartLocationTest, UsesDefaultLocationIfFixIsInaccurate) {
   const auto gnssDetector = std::shared_ptr<LateDetector>(&RoutineHost->Object().Add<LateDetector>(), [](auto*) {});
   struct DefaultDetector : ILocationDetector {
     Routine StartDetection(std::string) override {
@@ -57,7 +57,7 @@ TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
            {locationWithAccuracy(200), "51.5 ±200"},
            {locationWithAccuracy(200.5), "40 ±190"},
            {locationWithAccuracy(3), "51.5 ±3"},
-           {{}, "40 ±190"},  // must not report the position of the previous case
+           {{}, "40 ±190"},  // no fix: must not report that of the previous case
            {locationWithAccuracy({}), "40 ±190"}}) {
     gnssDetector->FoundLocation = gnssResult;
     EXPECT_EQ(RunDetection(combinedDetector), expectedOutcome);

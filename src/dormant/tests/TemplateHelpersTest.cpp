@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-TEST(TemplateHelpers, ScaledParentDoesNotChangeFixedScale) {
+TEST(TemplateHelpers, FixedScaleCompensatesParentScale) {
   TestRig rig;
   const auto parent = SceneObject::Create("Parent");
   parent->SetLocalScale({2, 4, 8});
@@ -32,7 +32,7 @@ TEST(TemplateHelpers, ScaledParentDoesNotChangeFixedScale) {
   }
 }
 
-TEST(TemplateHelpers, DistanceStaysIfAnObjectIsDestroyed) {
+TEST(TemplateHelpers, KeepsDistanceAfterObjectIsDestroyed) {
   TestRig rig;
   const auto startObject = SceneObject::Create("From"), endObject = SceneObject::Create("To");
   endObject->SetPosition({3, 4, 0});

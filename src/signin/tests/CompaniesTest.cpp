@@ -43,7 +43,7 @@ TEST_F(SessionTest, RetriesMissingCompanyUnlessRefused) {
   } cases[]{{{.Status = 503}, ALL_SLUGS},
             {{.Status = 429}, ALL_SLUGS},
             {{.Status = 204}, ALL_SLUGS},  // a response without a company
-            {{.Status = 200}, ALL_SLUGS},  // a response with other content
+            {{.Status = 200}, ALL_SLUGS},  // a successful response with other content
             {{.IsResponseGarbled = true}, ALL_SLUGS},
             {{.Status = 403}, SLUGS_WITHOUT_BOROUGH}};
   for (const auto& [fault, expectedSlugs] : cases) {
@@ -70,7 +70,7 @@ TEST_F(SessionTest, LoadsCompanyWhileOthersAlwaysFail) {
   Rig->Wait(3600, 1);
   EXPECT_LT(RequestCount("/api/companies/"), requestCountAtFirstCompany + 80);
   SingletonOf<IdentityManager>().SignOut();
-  constexpr int MAX_RUNNING_REQUESTS = 4;  // requests that may still be running when the user signs out
+  constexpr int MAX_RUNNING_REQUESTS = 4;  // when the user signs out
   const int requestCountAtSignOut = RequestCount("/api/companies/");
   Rig->Wait(60);
   EXPECT_LE(RequestCount("/api/companies/"), requestCountAtSignOut + MAX_RUNNING_REQUESTS);
@@ -83,7 +83,7 @@ TEST_F(SessionTest, ListsDuplicateTeamOnce) {
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-TEST_F(SessionTest, ActivationUpdatesOptionsOfListedCompany) {
+TEST_F(SessionTest, ActivationUpdatesOptionsInCompanyList) {
   auto& companiesManager = SingletonOf<CompaniesManager>();
   const CompanyPtr listedCompany = MakeCompany("a", "t");
   Session->SetProperty("DeviceCompanies", std::vector{listedCompany});
@@ -219,7 +219,7 @@ TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
   EXPECT_NEAR(scrollView.NormalisedPosition().y, 1, 1e-3f);
 }
 
-// The user may be about to tap a row while another company is still loading. The rows must not move then.
+// A company that is loaded late must not move the other rows, because the user may be about to tap one of them.
 TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOtherRows) {
   SetScreenSize(400, 480);
   Server.AddFault({.Path = "borough?", .Status = 503, .Times = 2});
@@ -228,14 +228,14 @@ TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOtherRows) {
   LayOutNow(scrollView.Object());
   scrollView.SetNormalisedPosition({0, 0});
   Rig->RunFrames(2);
-  const auto positionOf = [&](const char* name) {
+  const auto rowPosition = [&](const char* name) {
     LayOutNow(scrollView.Object());
     return RectOf(ButtonOf(menu, name).Object()).ScreenRectangle().Centre();
   };
-  const Vector2 positionBefore = positionOf("ferry-lights");
+  const Vector2 rowPositionBefore = rowPosition("ferry-lights");
   ASSERT_FALSE(menu.Container->FindChild("borough-default"));
   ASSERT_TRUE(Rig->RunUntil([&] { return menu.Container->FindChild("borough-default") != nullptr; }, 40));
-  EXPECT_NEAR(positionOf("ferry-lights").y, positionBefore.y, 1);
+  EXPECT_NEAR(rowPosition("ferry-lights").y, rowPositionBefore.y, 1);
   EXPECT_EQ(menu.Container->Children().back(), &menu.AddCompanyButton->Object());
 }
 

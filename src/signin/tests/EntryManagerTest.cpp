@@ -11,13 +11,13 @@ std::string MakeLink(const std::string& token, const std::string& company = "acm
   return "dranokplom://open?action=" + action + "&token=" + token + "&company-slug=" + company + "&team-slug=" + team;
 }
 
-// After a restart, the user is still signed in, except after a sign-in by a shared link.
+// Also tests that the user stays signed in after a restart, except after a sign-in by a shared link.
 TEST_F(SessionTest, EachSignInMethodOpensCompany) {
   struct SignInMethod {
     const char* Name;
     std::function<void()> SignIn;
     const char* RequestPath;
-    bool IsKeptAfterRestart;
+    bool IsSignedInAfterRestart;
   };
   const std::vector<SignInMethod> signInMethods{
       {"link", [&] { Links->LinkReceived.Invoke(MakeLink("demo")); }, "identity/signindevice", true},
@@ -49,7 +49,7 @@ TEST_F(SessionTest, EachSignInMethodOpensCompany) {
     StartApplication();
     StartEntryManager();
     ASSERT_TRUE(Rig->RunUntil([&] { return IsSignInScreenVisible() || RaisedEvents == "selected "; }));
-    EXPECT_EQ(!IsSignInScreenVisible(), method.IsKeptAfterRestart);
+    EXPECT_EQ(!IsSignInScreenVisible(), method.IsSignedInAfterRestart);
     SingletonOf<IdentityManager>().SignOut();
   }
 }
@@ -129,7 +129,7 @@ TEST_F(SessionTest, RepeatsHangingRequestAfterOneMinute) {
   }
 }
 
-TEST_F(SessionTest, ShowsLoadedCompaniesAfterOneMinute) {
+TEST_F(SessionTest, WaitsOneMinuteForMissingCompanies) {
   StartApplication(0);
   Server.AddFault({.Path = "borough?", .DelaySeconds = 600, .Times = 1});
   Server.AddFault({.Path = "canal?", .DelaySeconds = 600, .Times = 1});
@@ -151,12 +151,12 @@ TEST_F(SessionTest, ShowsLoadedCompaniesAfterOneMinute) {
   EXPECT_EQ(companiesManager.DeviceCompanies()[1]->Slug, "borough");
 }
 
-TEST_F(SessionTest, CancelledAddingKeepsPreviousIdentity) {
+TEST_F(SessionTest, CancelAddingCompanyKeepsPreviousIdentity) {
   const std::string unknownTeamLink = MakeLink("companies", "acme", "unknown");
   const struct {
     const char* Name;
     std::function<void()> StartAddingCompany;
-    bool IsRestartedInstead;  // the application is restarted without cancelling
+    bool IsRestartedInstead;  // restarts the application instead of cancelling
   } cases[]{{"while the companies are missing",
              [&] {
                Server.AddFault({.Path = "/api/companies/", .Status = 500});
@@ -219,13 +219,13 @@ TEST_F(SessionTest, AddedCompanyStaysActiveAfterRestart) {
 }
 
 TEST_F(SessionTest, NewLinkWorksAfterRefusedLink) {
-  for (int frameCount = 0; frameCount < 6; ++frameCount) {  // frames between the two links
-    SCOPED_TRACE(frameCount);
+  for (int framesBetweenLinks = 0; framesBetweenLinks < 6; ++framesBetweenLinks) {
+    SCOPED_TRACE(framesBetweenLinks);
     StartApplication();
     StartEntryManager();
     ASSERT_TRUE(Rig->RunUntil(IsSignInScreenVisible));
     Links->LinkReceived.Invoke(MakeLink("unknown"));
-    Rig->RunFrames(frameCount);
+    Rig->RunFrames(framesBetweenLinks);
     Links->LinkReceived.Invoke(MakeLink("teams", "acme", "south"));
     ASSERT_TRUE(Rig->RunUntil([&] { return RaisedEvents == "selected "; }));
     EXPECT_EQ(ActiveTeam(), "acme/south");
@@ -234,7 +234,7 @@ TEST_F(SessionTest, NewLinkWorksAfterRefusedLink) {
   }
 }
 
-TEST_F(SessionTest, SendsTokenOnceIfLoadingCompaniesFails) {
+TEST_F(SessionTest, RetriesCompaniesWithoutResendingToken) {
   StartEntryManager();
   ASSERT_TRUE(Rig->RunUntil(IsSignInScreenVisible));
   Rig->RunFrames(5);
@@ -323,7 +323,7 @@ TEST_F(SessionTest, SignInWaitsForNetwork) {
   EXPECT_TRUE(Rig->RunUntil([&] { return RaisedEvents == "cancelled "; }));
 }
 
-TEST_F(SessionTest, OpensTeamOfTokenOrCompanyMenu) {
+TEST_F(SessionTest, ShowsMenuIfLinkedTeamCannotOpen) {
   const std::vector<std::pair<std::string, std::pair<std::string, std::string>>> cases{
       {MakeLink("teams", "acme", "south"), {"selected ", "acme/south"}},
       {MakeLink("teams", "SYSTEM", "south"), {"menu ", ""}},  // "SYSTEM" marks a super device, and names no company

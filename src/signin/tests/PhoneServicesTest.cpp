@@ -14,8 +14,8 @@ TEST_F(SessionTest, StoresSecretsEncrypted) {
     EXPECT_EQ(storage.Load("key%2F"), text);
   }
   storage.Save("key%2F", "secret");
-  const std::string content = ReadFile(System->Folder / "key%2F.xml");
-  EXPECT_EQ(content.find("secret"), std::string::npos);
+  const std::string fileContent = ReadFile(System->Folder / "key%2F.xml");
+  EXPECT_EQ(fileContent.find("secret"), std::string::npos);
   storage.Remove("key%2F");
   EXPECT_EQ(storage.Load("key%2F"), std::nullopt);
   storage.Remove("key%2F");
@@ -149,7 +149,7 @@ TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
   Rig->Wait(0.4);
   EXPECT_FALSE(screen.PortraitView->IsActive());
   EXPECT_TRUE(screen.LandscapeView->IsActive());
-  EXPECT_EQ(screen.LandscapePermissionsEnableText->Text().find("\n\n"), std::string::npos);
+  EXPECT_EQ(screen.LandscapeInstructions->Text().find("\n\n"), std::string::npos);
   screen.ShowCloseButton();
   screen.LandscapeCloseButton->Click();
   EXPECT_TRUE(isClosed);
@@ -169,7 +169,7 @@ struct FakeCredential : IDeviceCredential {
   }
 };
 
-TEST_F(SessionTest, ReportsIfUserUnlockedPhone) {
+TEST_F(SessionTest, ReportsWhetherUserUnlockedPhone) {
   const auto credential = std::make_shared<FakeCredential>();
   CurrentPhone().Credential = credential;
   auto& authentication = SingletonOf<LocalAuthentication>();

@@ -139,7 +139,8 @@ class SessionTest : public ::testing::Test {
     StopHttp();
   }
 
-  // Call it again to simulate a restart. During each request, the virtual clock pauses for up to maxClockPauseSeconds.
+  // Call this function again to simulate a restart. During each request, the virtual clock pauses for up to
+  // maxClockPauseSeconds of real time.
   void StartApplication(double maxClockPauseSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
@@ -176,7 +177,8 @@ class SessionTest : public ::testing::Test {
     Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   }
 
-  // Like RunUntil(), but waits 1 ms for responses in each frame. For tests in which the clock does not wait for them.
+  // Like RunUntil(), but sleeps 1 ms in each frame, so that responses can arrive. For tests that set
+  // maxClockPauseSeconds to 0.
   bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
