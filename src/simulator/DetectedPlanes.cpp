@@ -26,25 +26,25 @@ DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
       const auto readNumber = [&](std::size_t i, const char* meaning) {
         return static_cast<float>(line.NumberArgument(i, meaning));
       };
-      const Vector3 corner(readNumber(0, "metres east"), 0, readNumber(1, "metres north"));
+      const Vector3 southWestCorner(readNumber(0, "metres east"), 0, readNumber(1, "metres north"));
       const Vector3 size(readNumber(2, "a width"), readNumber(4, "a height or a depth"), readNumber(3, "a depth"));
-      const Vector3 centre = corner + size / 2.0f;
+      const Vector3 centre = southWestCorner + size / 2.0f;
       if (line.Command() != "house") {
-        const float height = line.Command() == "trench" ? -size.y : size.y;
-        AddSurface(ArPlaneAlignment::HorizontalUp, {centre.x, height, centre.z}, 0, {size.x, size.z});
+        const float surfaceHeight = line.Command() == "trench" ? -size.y : size.y;
+        AddSurface(ArPlaneAlignment::HorizontalUp, {centre.x, surfaceHeight, centre.z}, 0, {size.x, size.z});
         if (line.Command() == "hedge") _opaquePlaneIds.push_back(_surfaces.back().Id);
         continue;
       }
-      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, corner.z + size.z}, 0, {size.x, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {corner.x + size.x, centre.y, centre.z}, 90, {size.z, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, corner.z}, 180, {size.x, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {corner.x, centre.y, centre.z}, 270, {size.z, size.y});
+      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, southWestCorner.z + size.z}, 0, {size.x, size.y});
+      AddSurface(ArPlaneAlignment::Vertical, {southWestCorner.x + size.x, centre.y, centre.z}, 90, {size.z, size.y});
+      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, southWestCorner.z}, 180, {size.x, size.y});
+      AddSurface(ArPlaneAlignment::Vertical, {southWestCorner.x, centre.y, centre.z}, 270, {size.z, size.y});
     }
 }
 
 void DetectedPlanes::AddSurface(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
                                 const glm::vec2& size) {
-  // Tilts vertical planes, so that their normal points in the direction of the heading.
+  // Tilts vertical planes, so that their normal points to headingDegrees instead of up.
   const float tiltDegrees = alignment == ArPlaneAlignment::Vertical ? 90 : 0;
   const Vector2 halfSize = size / 2.0f;
   _surfaces.push_back({Guid::New(),
@@ -54,10 +54,10 @@ void DetectedPlanes::AddSurface(ArPlaneAlignment alignment, const glm::vec3& cen
 }
 
 void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
-  constexpr float FLOOR_SIDE = 1.8f;  // metres
+  constexpr float VEHICLE_FLOOR_SIDE = 1.8f;  // metres
   std::erase_if(_surfaces, [&](const ArPlane& surface) { return surface.Id == _vehicleFloorId; });
   if (!centre) return;
-  AddSurface(ArPlaneAlignment::HorizontalUp, *centre, 0, {FLOOR_SIDE, FLOOR_SIDE});
+  AddSurface(ArPlaneAlignment::HorizontalUp, *centre, 0, {VEHICLE_FLOOR_SIDE, VEHICLE_FLOOR_SIDE});
   _surfaces.back().Id = _vehicleFloorId;
 }
 
@@ -111,13 +111,15 @@ std::vector<ArPlane> DetectedPlanes::GroundPatchesNear(const glm::vec3& phonePos
 void DetectedPlanes::DetectGroundPatch(const std::pair<int, int>& patchIndexes) {
   constexpr double REPORT_DELAY = 1;  // seconds until tracking reports the patch
   if (_groundPatches.contains(patchIndexes)) return;
-  const float maxError = _maxHeightError.value_or(0);
-  _groundPatches[patchIndexes] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_randomGenerator),
+  const float maxHeightError = _maxHeightError.value_or(0);
+  _groundPatches[patchIndexes] = {Guid::New(),
+                                  std::uniform_real_distribution(-maxHeightError, maxHeightError)(_randomGenerator),
                                   _maxHeightError ? CurrentClock().FrameStartedAt() + REPORT_DELAY : 0};
 }
 
 void DetectedPlanes::DetectGroundFrom(const TruePose& phonePose) {
-  constexpr float MIN_VIEW_COSINE = 0.87f;  // cos 30°: patches farther from the view direction are not detected
+  // The cosine of 30°, which is the largest angle between the view direction and a patch in view.
+  constexpr float MIN_VIEW_COSINE = 0.87f;
   if (!_maxHeightError || phonePose.Position.y <= 0) return;  // the street is not visible from inside a trench
   const Vector3 &phonePosition = phonePose.Position, viewDirection = phonePose.Rotation() * FORWARD;
   DetectGroundPatch({PatchIndexAt(phonePosition.x), PatchIndexAt(phonePosition.z)});
@@ -131,15 +133,15 @@ void DetectedPlanes::DetectGroundFrom(const TruePose& phonePose) {
     }
 }
 
-std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
+std::optional<ArHit> CastRayAtPlane(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
   const Vector3 normal = plane.Centre.Rotation * UP;
-  const float approachPerMetre = -glm::dot(unitDirection, normal),
+  const float incidenceCosine = -glm::dot(unitDirection, normal),
               heightAbovePlane = glm::dot(origin - plane.Centre.Position, normal);
-  // !(…) is also true for NaN, if the ray has no direction.
-  if (!(approachPerMetre > 0) || heightAbovePlane < 0) return std::nullopt;
+  // The negated comparison also excludes NaN, which is the cosine of a ray without a direction.
+  if (!(incidenceCosine > 0) || heightAbovePlane < 0) return std::nullopt;
   ArHit hit;
   hit.TrackedId = plane.Id;
-  hit.DistanceMetres = heightAbovePlane / approachPerMetre;
+  hit.DistanceMetres = heightAbovePlane / incidenceCosine;
   hit.HitPose = {origin + unitDirection * hit.DistanceMetres, plane.Centre.Rotation};
   const Vector3 distanceFromCentre =
       glm::abs(glm::inverse(plane.Centre.Rotation) * (hit.HitPose.Position - plane.Centre.Position));

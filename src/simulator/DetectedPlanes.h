@@ -20,7 +20,7 @@ class DetectedPlanes {
  public:
   explicit DetectedPlanes(const Scenario& scenario);
 
-  std::vector<ArPlane> SurfacesNear(const glm::vec3& phonePosition) const;  // without the ground
+  std::vector<ArPlane> SurfacesNear(const glm::vec3& phonePosition) const;  // all planes except the ground
   // Returns the ground near the phone as squares of 2 m that follow its slope. If the scenario has a line "floors", the
   // squares have height errors, and each appears one second after the phone has looked at it or passed over it.
   std::vector<ArPlane> GroundPatchesNear(const glm::vec3& phonePosition, float radiusMetres, const SiteGround& ground);
@@ -50,6 +50,6 @@ class DetectedPlanes {
 
 // Returns where a ray hits the plane, also outside of its boundary. Returns std::nullopt for rays from behind, and for
 // rays that do not approach the plane.
-std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection);
+std::optional<ArHit> CastRayAtPlane(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection);
 
 }  // namespace plom

@@ -28,22 +28,22 @@ Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
   const auto createMp4File = reinterpret_cast<decltype(&NewMp4File)>(LoadModuleFunction(_modulePath, "NewMp4File"));
-  _file.reset(createMp4File(TemporaryPathOf(file), format));
+  _mp4File.reset(createMp4File(TemporaryPathOf(file), format));
   _videoPath = file;
 }
 
 void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
   if (frame.Rgba.size() != static_cast<std::size_t>(frame.Width) * static_cast<std::size_t>(frame.Height) * 4)
     throw std::invalid_argument("The number of bytes does not match the size of the video frame.");
-  if (_file && frame.Width > 0) _file->AddFrame(frame, seconds);
+  if (_mp4File && frame.Width > 0) _mp4File->AddFrame(frame, seconds);
 }
 
 void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) {
-  if (_file) _file->AddSamples(samples, seconds);
+  if (_mp4File) _mp4File->AddSamples(samples, seconds);
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {
-  RunInThreadPool([file = std::exchange(_file, nullptr), path = _videoPath, onDone = std::move(onDone)]() mutable {
+  RunInThreadPool([file = std::exchange(_mp4File, nullptr), path = _videoPath, onDone = std::move(onDone)]() mutable {
     std::string failure;
     try {
       if (file) file->Close();

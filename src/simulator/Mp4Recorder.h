@@ -22,7 +22,7 @@ class Mp4Recorder : public IVideoRecorder {
 
  private:
   std::filesystem::path _modulePath, _videoPath;
-  std::shared_ptr<IMp4File> _file;
+  std::shared_ptr<IMp4File> _mp4File;
 };
 
 }  // namespace plom

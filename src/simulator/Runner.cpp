@@ -26,7 +26,7 @@ namespace plom {
 namespace {
 
 constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;  // real seconds for which one request can pause the virtual clock
-constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
+constexpr const char* OPTIONS_HELP = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
   --script FILE     commands that control the phone
   --headless        no window
   --fast            use a virtual clock, and run as fast as possible
@@ -47,7 +47,7 @@ std::string Usage(const char* path, const PhoneProgram& program) {
   if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
   for (const auto& [name, description] : program.Switches)
     usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + description + "\n";
-  return usage + OPTIONS + Script::Usage(program.Commands);
+  return usage + OPTIONS_HELP + Script::Usage(program.Commands);
 }
 
 std::filesystem::path UserDataFolder() {
@@ -132,25 +132,25 @@ class FrameTimes {
   std::mt19937_64 _randomGenerator;
 };
 
-// Writes all log entries to a file. The terminal shows only warnings and errors, or nothing.
+// Writes all log entries to a file. If showsProblems is set, also prints warnings and errors in the terminal.
 class LogFile {
  public:
-  LogFile(std::filesystem::path path, bool showsProblems) : _path(std::move(path)) {
+  LogFile(std::filesystem::path path, bool showsProblems) : _logPath(std::move(path)) {
     SetConsoleLogEnabled(false);
-    ReplaceFile(_path, "");
+    ReplaceFile(_logPath, "");
     _logSubscription = ListenToLog([this, showsProblems](const LogEntry& entry) {
       constexpr std::array LOG_KIND_NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
-      const std::string text = FormatTime(entry.Time, "HH:mm:ss.fff ") +
-                               LOG_KIND_NAMES[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
-                               (entry.Kind == LogKind::Exception ? entry.Stack : "");
+      const std::string logLine = FormatTime(entry.Time, "HH:mm:ss.fff ") +
+                                  LOG_KIND_NAMES[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
+                                  (entry.Kind == LogKind::Exception ? entry.Stack : "");
       const std::lock_guard lock(_mutex);
-      AppendToFile(_path, text);
-      if (showsProblems && entry.Kind != LogKind::Info) std::fputs(text.c_str(), stderr);
+      AppendToFile(_logPath, logLine);
+      if (showsProblems && entry.Kind != LogKind::Info) std::fputs(logLine.c_str(), stderr);
     });
   }
 
  private:
-  std::filesystem::path _path;
+  std::filesystem::path _logPath;
   std::mutex _mutex;
   Subscription _logSubscription;
 };
@@ -189,7 +189,8 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
           [&] {
             const auto canvases = PaintCanvases();
             const bool needsPicture = script && script->WantsPicture() && HasGraphics();
-            // Skips the drawing if no window shows this frame and no picture is needed. The layout is already computed.
+            // Skips the drawing if no window shows this frame and no picture is needed. PaintCanvases() must run
+            // anyway, because taps need the layout.
             if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.ResizeToPhoneScreen();
             phone.CameraFeed->Draw();
@@ -206,8 +207,8 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
     const double frameStart = CurrentClock().MonotonicSeconds(), frameSeconds = frameTimes.NextFrameTime();
-    // Advances the virtual clock. Waits while running requests and jobs pause this clock: otherwise, a slow computer
-    // would run more frames during a request, and scripts would take other pictures.
+    // Advances the virtual clock. Waits while running requests and jobs pause this clock. Otherwise, the number of
+    // frames during a request would depend on the computer's speed, and so would the pictures of a script.
     while (virtualClock && virtualClock->Advance(frameSeconds) == 0) {
     }
     isRunning = window.HandleEvents() && (!script || script->Step());

@@ -19,7 +19,7 @@ struct RunnerOptions {
   std::filesystem::path DataFolder;  // the phone's data folder. Empty: a folder in the user's home
   std::string ServerUrl;             // the organisation's address. Empty: the configured one
   std::string StartLink;             // the deep link that starts the application
-  std::string Page;                  // the page to open. Empty: the program chooses one
+  std::string Page;                  // one of PhoneProgram::Pages. Empty: the program chooses one
   double FramesPerSecond = 30;
   std::optional<unsigned> FrameTimeSeed;  // if set, frames take random times of 8 to 100 ms
   std::vector<std::string> Switches;      // program switches from the command line, such as --calibrated
@@ -27,18 +27,18 @@ struct RunnerOptions {
 
 struct PhoneProgram {
   std::string Purpose;             // one sentence for --help
-  std::vector<std::string> Pages;  // names of pages. One of them may be on the command line
-  // Name and description of further options, such as --calibrated.
+  std::vector<std::string> Pages;  // names of pages. The command line may contain the page to open
+  // Names and descriptions of the program's own options, such as --calibrated.
   std::vector<std::pair<std::string, std::string>> Switches;
   std::function<void(const RunnerOptions&)> BuildScene;
   // Adds sensors to the phone. They read their own lines of the scenario.
   std::function<void(SimulatedPhone&)> AddSensors;
-  std::vector<ScriptCommand> Commands;  // further commands for scripts
+  std::vector<ScriptCommand> Commands;  // the program's own commands for scripts
 };
 
-// Creates the phone and the engine, builds the program's scene, and runs until the application quits or the script
-// ends. Returns the exit code of the process: 0, 1 if the script fails, or 2 for an error on the command line or in a
-// file.
+// Creates the phone and the engine, builds the program's scene, and runs until the application quits, the script ends or
+// the window is closed. Returns the exit code of the process: 0, 1 if the script fails, or 2 for an error on the command
+// line or in a file.
 int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program);
 
 }  // namespace plom

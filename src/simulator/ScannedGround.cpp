@@ -12,15 +12,16 @@ constexpr float CELL_SIZE = 0.1f, SCAN_RADIUS = 2.5f;  // metres
 ScannedGround::ScannedGround(const Scenario& scenario) {
   for (const char* command : {"trench", "table", "hedge", "house"})
     for (const FileLine& line : scenario.FindLines(command)) {
-      const glm::vec2 corner(line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north"));
-      const auto height = static_cast<float>(line.NumberArgument(4, "a height or a depth"));
-      _siteObjects.push_back({corner,
-                              corner + glm::vec2(line.NumberArgument(2, "a width"), line.NumberArgument(3, "a length")),
-                              line.Command() == "trench" ? -height : height});
+      const glm::vec2 southWestCorner(line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north"));
+      const auto surfaceHeight = static_cast<float>(line.NumberArgument(4, "a height or a depth"));
+      _siteObjects.push_back(
+          {southWestCorner,
+           southWestCorner + glm::vec2(line.NumberArgument(2, "a width"), line.NumberArgument(3, "a length")),
+           line.Command() == "trench" ? -surfaceHeight : surfaceHeight});
     }
 }
 
-float ScannedGround::HeightAt(const glm::vec2& position) const {
+float ScannedGround::SurfaceHeightAt(const glm::vec2& position) const {
   for (const SiteObject& siteObject : _siteObjects)
     if (glm::all(glm::greaterThan(position, siteObject.SouthWest)) &&
         glm::all(glm::lessThan(position, siteObject.NorthEast)))
@@ -43,15 +44,17 @@ ArMeshChunk ScannedGround::Mesh() const {
   ArMeshChunk mesh;
   mesh.Id = *Guid::Parse("5ca11ed0-0000-4000-8000-000000000001");
   std::map<std::pair<int, int>, std::uint32_t> vertexIndexes;
-  const auto vertexIndexAt = [&](int east, int north) {
-    const auto [vertex, isNew] = vertexIndexes.emplace(std::pair(east, north), mesh.Positions.size());
-    const glm::vec2 position(static_cast<float>(east) * CELL_SIZE, static_cast<float>(north) * CELL_SIZE);
-    if (isNew) mesh.Positions.emplace_back(position.x, HeightAt(position), position.y);
+  const auto vertexIndexAt = [&](int eastIndex, int northIndex) {
+    const auto [vertex, isNew] = vertexIndexes.emplace(std::pair(eastIndex, northIndex), mesh.Positions.size());
+    const glm::vec2 position(static_cast<float>(eastIndex) * CELL_SIZE, static_cast<float>(northIndex) * CELL_SIZE);
+    if (isNew) mesh.Positions.emplace_back(position.x, SurfaceHeightAt(position), position.y);
     return vertex->second;
   };
-  for (const auto& [east, north] : _scannedCells) {
-    const std::uint32_t southWest = vertexIndexAt(east, north), northWest = vertexIndexAt(east, north + 1),
-                        northEast = vertexIndexAt(east + 1, north + 1), southEast = vertexIndexAt(east + 1, north);
+  for (const auto& [eastIndex, northIndex] : _scannedCells) {
+    const std::uint32_t southWest = vertexIndexAt(eastIndex, northIndex),
+                        northWest = vertexIndexAt(eastIndex, northIndex + 1),
+                        northEast = vertexIndexAt(eastIndex + 1, northIndex + 1),
+                        southEast = vertexIndexAt(eastIndex + 1, northIndex);
     mesh.Indices.insert(mesh.Indices.end(), {southWest, northWest, northEast, southWest, northEast, southEast});
   }
   return mesh;

@@ -22,7 +22,7 @@ class ScannedGround {
     glm::vec2 SouthWest, NorthEast;
     float Height;  // metres above the ground, negative in a trench
   };
-  float HeightAt(const glm::vec2& position) const;
+  float SurfaceHeightAt(const glm::vec2& position) const;
 
   std::vector<SiteObject> _siteObjects;
   std::set<std::pair<int, int>> _scannedCells;  // indexes to the east and north, in a grid of 10 cm

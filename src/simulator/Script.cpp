@@ -32,8 +32,9 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
                                                "ExcessiveMotion",
                                                "Unsupported"};
 
-// Throws an error that names the last existing object of the path, and lists the active objects in it.
-[[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
+// Throws an error for an object that FindObject() has not found. If the object exists, the error says that it is not
+// active. Otherwise, the error lists the active objects below the last existing object of the path.
+[[noreturn]] void ThrowObjectNotFound(const FileLine& line, const std::string& path) {
   for (SceneObject* root : RootObjects()) {
     const std::string rootPrefix = "/" + root->Name() + "/";
     if (path.starts_with(rootPrefix) && root->FindByPath(path.substr(rootPrefix.size())))
@@ -55,7 +56,7 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
 SceneObject& FindTargetObject(const FileLine& line) {
   const std::string& path = line.Text(0, "the path of an object");
   SceneObject* object = FindObject(path);
-  if (!object) FailToFind(line, path);
+  if (!object) ThrowObjectNotFound(line, path);
   return *object;
 }
 
@@ -106,16 +107,16 @@ struct Script::Command {
   std::size_t OptionalArgumentCount = 0;
 };
 
-const std::vector<Script::Command>& Script::Commands() {
+const std::vector<Script::Command>& Script::BuiltInCommands() {
   static const std::vector<Command> commands{
       {"wait", 1, &Script::Wait, "wait SECONDS"},
-      {"wait-log", 2, &Script::WaitLog, "wait-log \"text\" SECONDS"},
+      {"wait-log", 2, &Script::WaitForLogEntry, "wait-log \"text\" SECONDS"},
       {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
       {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
       {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
       {"tap-both", 4, &Script::TapBoth, "tap-both X1 Y1 X2 Y2"},
       {"tap-any", 1, &Script::TapAny, "tap-any NUMBER ANOTHER", 1},
-      {"leave", 2, &Script::LeaveScreens, "leave /Path/Of/Object \"Buttons\""},
+      {"leave", 2, &Script::UncoverObject, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
       {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
@@ -145,7 +146,7 @@ const std::vector<Script::Command>& Script::Commands() {
 }
 
 const Script::Command& Script::FindBuiltInCommand(const FileLine& line) {
-  const auto& commands = Commands();
+  const auto& commands = BuiltInCommands();
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
   if (command == commands.end()) line.ThrowError("there is no command \"" + line.Command() + "\"; --help lists them.");
@@ -189,7 +190,7 @@ const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
 
 std::string Script::Usage(const std::vector<ScriptCommand>& programCommands) {
   std::string usage;
-  for (const Command& command : Commands()) usage += std::string("  ") + command.Usage + "\n";
+  for (const Command& command : BuiltInCommands()) usage += std::string("  ") + command.Usage + "\n";
   for (const ScriptCommand& command : programCommands) usage += "  " + command.Usage + "\n";
   return usage;
 }
@@ -203,8 +204,8 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
       _lines(ReadLines(path)) {
   for (const FileLine& line : _lines) {
     if (!FindProgramCommand(line)) CheckLine(line);
-    const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
-    if (isKill && &line != &_lines.back()) line.ThrowError("no command can follow \"app kill\".");
+    const bool isKillCommand = line.Command() == "app" && line.Text(0, "a value") == "kill";
+    if (isKillCommand && &line != &_lines.back()) line.ThrowError("no command can follow \"app kill\".");
     _remainingLogWaits += line.Command() == "wait-log";
   }
   _logSubscription = ListenToLog([this](const LogEntry& entry) {
@@ -224,8 +225,8 @@ void Script::CheckIsCompleted() const {
 
 Routine Script::RunCommands(Script* script) {
   for (const FileLine& line : script->_lines) {
-    const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
-    WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
+    const bool hasSecretArgument = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
+    WriteLog(LogKind::Info, "Script: " + (hasSecretArgument ? line.Command() : line.Text()));
     Routine commandRoutine = script->FindProgramCommand(line) ? script->RunProgramCommand(line)
                                                               : (script->*FindBuiltInCommand(line).Run)(line);
     while (StepCommand(commandRoutine, line)) co_yield NextFrame{};
@@ -264,7 +265,7 @@ Routine Script::Wait(FileLine line) {
   while (CurrentClock().FrameStartedAt() < deadline) co_yield NextFrame{};
 }
 
-Routine Script::WaitLog(FileLine line) {
+Routine Script::WaitForLogEntry(FileLine line) {
   const double deadline = CurrentClock().FrameStartedAt() + line.NumberArgument(1, "seconds");
   while (true) {
     {
@@ -272,7 +273,7 @@ Routine Script::WaitLog(FileLine line) {
       while (!_logEntries.empty()) {
         const std::string entry = std::move(_logEntries.front());
         _logEntries.pop_front();
-        // Skips log entries of the script itself: they repeat its commands, and so the text that is searched for.
+        // Skips the script's own log entries, because the entry for this command also contains the text.
         if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
         if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
@@ -296,7 +297,7 @@ Routine Script::Tap(FileLine line) {
   if (!topObject) line.ThrowError(object.Path() + " cannot be touched at its position on the screen.");
   if (!topObject->IsChildOf(object) && !object.IsChildOf(*topObject))
     line.ThrowError(object.Path() + " is covered by " + topObject->Path() + ".");
-  return PressAndRelease(position);
+  return TapScreen(position);
 }
 
 Routine Script::ScrollTo(FileLine line) {
@@ -312,10 +313,10 @@ Routine Script::TapAt(FileLine line) {
   if (position.x < 0 || position.y < 0 || position.x > size.x || position.y > size.y)
     line.ThrowError(
         Format("the screen has {0} x {1} pixels.", size.x / PixelsPerScriptPixel(), size.y / PixelsPerScriptPixel()));
-  return PressAndRelease(position);
+  return TapScreen(position);
 }
 
-Routine Script::TapBoth(FileLine line) { return PressAndRelease(ReadPosition(line, 0), ReadPosition(line, 2)); }
+Routine Script::TapBoth(FileLine line) { return TapScreen(ReadPosition(line, 0), ReadPosition(line, 2)); }
 
 Routine Script::TapAny(FileLine line) {
   std::vector<Vector2> positions = PositionsOfPressableWidgets();
@@ -323,23 +324,23 @@ Routine Script::TapAny(FileLine line) {
   const auto widgetPosition = [&](std::size_t i) {
     return positions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % positions.size()];
   };
-  return line.Count() > 1 ? PressAndRelease(widgetPosition(0), widgetPosition(1)) : PressAndRelease(widgetPosition(0));
+  return line.Count() > 1 ? TapScreen(widgetPosition(0), widgetPosition(1)) : TapScreen(widgetPosition(0));
 }
 
-Routine Script::PressAndRelease(Vector2 first, Vector2 second) {
+Routine Script::TapScreen(Vector2 firstPosition, Vector2 secondPosition) {
   static constexpr std::array TAP_PHASES{TouchPhase::Began, TouchPhase::Ended};
   for (const TouchPhase phase : TAP_PHASES) {
-    _phone.Touches->AddTouch(0, phase, first);
-    _phone.Touches->AddTouch(1, phase, second);
+    _phone.Touches->AddTouch(0, phase, firstPosition);
+    _phone.Touches->AddTouch(1, phase, secondPosition);
     co_yield NextFrame{};
   }
   ++_completedCommandCount;
   co_yield NextFrame{};
 }
 
-Routine Script::LeaveScreens(FileLine line) {
+Routine Script::UncoverObject(FileLine line) {
   constexpr double TIMEOUT_SECONDS = 60;  // a running request may keep a screen open for 45 s
-  constexpr double PAUSE_SECONDS = 0.5;
+  constexpr double SECONDS_BETWEEN_ATTEMPTS = 0.5;
   const std::string path = line.Text(0, "the path of an object");
   const std::vector<std::string> buttonNames = Split(line.Text(1, "the names of buttons"), ' ');
   const double deadline = CurrentClock().FrameStartedAt() + TIMEOUT_SECONDS;
@@ -357,12 +358,12 @@ Routine Script::LeaveScreens(FileLine line) {
       co_yield NextFrame{};
       _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
     }
-    const double pauseEnd = CurrentClock().FrameStartedAt() + PAUSE_SECONDS;
-    while (CurrentClock().FrameStartedAt() < pauseEnd) co_yield NextFrame{};
+    const double nextAttemptAt = CurrentClock().FrameStartedAt() + SECONDS_BETWEEN_ATTEMPTS;
+    while (CurrentClock().FrameStartedAt() < nextAttemptAt) co_yield NextFrame{};
   }
 }
 
-Routine Script::PressAndRelease(Vector2 position) {
+Routine Script::TapScreen(Vector2 position) {
   _phone.Touches->AddTouch(0, TouchPhase::Began, position);
   co_yield NextFrame{};
   _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
@@ -395,19 +396,19 @@ Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
                                std::function<Vector2(float elapsedRatio)> offsetAt) {
   const double startedAt = CurrentClock().FrameStartedAt();
-  const auto putBothTouches = [&](TouchPhase phase, double elapsedRatio) {
+  const auto addBothTouches = [&](TouchPhase phase, double elapsedRatio) {
     const Vector2 offset = offsetAt(static_cast<float>(elapsedRatio));
     _phone.Touches->AddTouch(0, phase, centre - offset);
     _phone.Touches->AddTouch(1, phase, centre + offset);
   };
-  putBothTouches(TouchPhase::Began, 0);
+  addBothTouches(TouchPhase::Began, 0);
   co_yield NextFrame{};
   for (double elapsedSeconds = 0; elapsedSeconds < durationSeconds;
        elapsedSeconds = CurrentClock().FrameStartedAt() - startedAt) {
-    putBothTouches(TouchPhase::Moved, elapsedSeconds / durationSeconds);
+    addBothTouches(TouchPhase::Moved, elapsedSeconds / durationSeconds);
     co_yield NextFrame{};
   }
-  putBothTouches(TouchPhase::Ended, 1);
+  addBothTouches(TouchPhase::Ended, 1);
   ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
@@ -434,12 +435,13 @@ Routine Script::TurnTwoTouches(FileLine line) {
 Routine Script::WalkTo(FileLine line) {
   constexpr float WALKING_SPEED = 1.2f;  // metres per second
   TruePose pose = _phone.Walk->CurrentSteadyPose();
-  const Vector3 target(line.NumberArgument(0, "X"), pose.Position.y, line.NumberArgument(1, "Z"));
-  while (pose.Position != target) {
-    const Vector3 vectorToTarget = target - pose.Position;
+  const Vector3 targetPosition(line.NumberArgument(0, "X"), pose.Position.y, line.NumberArgument(1, "Z"));
+  while (pose.Position != targetPosition) {
+    const Vector3 vectorToTarget = targetPosition - pose.Position;
     const float stepMetres = WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
-    pose.Position =
-        glm::length(vectorToTarget) > stepMetres ? pose.Position + glm::normalize(vectorToTarget) * stepMetres : target;
+    pose.Position = glm::length(vectorToTarget) > stepMetres
+                        ? pose.Position + glm::normalize(vectorToTarget) * stepMetres
+                        : targetPosition;
     _phone.Walk->PlacePhone(pose);
     co_yield NextFrame{};
   }
@@ -476,40 +478,42 @@ Routine Script::CallDemoServer(FileLine line) {
 
 Routine Script::SetPhoneState(FileLine line) {
   const std::string& command = line.Command();
-  const std::string argument = line.Count() > 0 ? line.Text(0, "a value") : "";
+  const std::string firstArgument = line.Count() > 0 ? line.Text(0, "a value") : "";
   if (command == "rotate") {
-    const auto orientationIndex = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), argument) - ORIENTATIONS.begin();
+    const auto orientationIndex =
+        std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), firstArgument) - ORIENTATIONS.begin();
     _phone.Screen->SetHeldOrientation(static_cast<ScreenOrientation>(orientationIndex));
   } else if (command == "keyboard") {
-    argument == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
-                         : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.NumberArgument(0, "pixels")) *
-                                                            PixelsPerScriptPixel());
+    firstArgument == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
+                              : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.NumberArgument(0, "pixels")) *
+                                                                 PixelsPerScriptPixel());
   } else if (command == "link") {
-    _phone.Links->LinkReceived.Invoke(argument);
+    _phone.Links->LinkReceived.Invoke(firstArgument);
   } else if (command == "qr") {
-    _phone.CameraFeed->ShowQrCode(argument);
+    _phone.CameraFeed->ShowQrCode(firstArgument);
   } else if (command == "permission") {
-    _phone.Permissions->SetAnswer(argument, line.Text(1, "an answer") == "granted");
+    _phone.Permissions->SetAnswer(firstArgument, line.Text(1, "an answer") == "granted");
   } else if (command == "credential") {
     _phone.Credential->SetAnswer(static_cast<int>(line.NumberArgument(0, "a result")));
   } else if (command == "network") {
-    _phone.System->SetNetworkReachable(argument == "up");
+    _phone.System->SetNetworkReachable(firstArgument == "up");
   } else if (command == "clock") {
     _phone.Time->SetSecondsAhead(line.NumberArgument(0, "AHEAD"), line.NumberArgumentOr(1, 0, "LOST-A-DAY"));
   } else if (command == "app") {
-    if (argument == "kill") {
+    if (firstArgument == "kill") {
       std::_Exit(EXIT_SUCCESS);  // without notifying the application
-    } else if (argument == "quit") {
+    } else if (firstArgument == "quit") {
       _phone.System->Quit();
       _completedCommandCount = _lines.size();  // the script ends too, without an error
     } else {
-      Engine::Current().NotifyPause(argument == "pause");
+      Engine::Current().NotifyPause(firstArgument == "pause");
     }
   } else if (command == "ar") {
-    if (argument == "new-origin") {
+    if (firstArgument == "new-origin") {
       _phone.Ar->ChangeOrigin();
     } else {
-      const auto reason = ParseEnum<ArNotTrackingReason>(argument == "lost" ? "InsufficientFeatures" : argument);
+      const auto reason =
+          ParseEnum<ArNotTrackingReason>(firstArgument == "lost" ? "InsufficientFeatures" : firstArgument);
       _phone.Ar->SetTrackingLoss(reason.value_or(ArNotTrackingReason::None));
     }
   } else if (command == "pose") {
@@ -519,7 +523,7 @@ Routine Script::SetPhoneState(FileLine line) {
   } else if (command == "walk") {
     _phone.Walk->ResumeScenarioWalk();
   } else if (command == "receivers") {
-    _phone.Walk->SetReceiversLeftBehind(argument == "left");
+    _phone.Walk->SetReceiversLeftBehind(firstArgument == "left");
   }
   co_yield NextFrame{};
 }

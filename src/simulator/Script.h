@@ -3,7 +3,7 @@
 //   wait 2.5                       seconds on the application's clock
 //   wait-log "text" 60             waits for a log entry with this text, after the previous match. Fails after 60 s
 //   tap /Path/Of/Object            fails if something covers the object
-//   scroll-to /Path/Of/Object      scrolls the list that contains the object
+//   scroll-to /Path/Of/Object      scrolls the object's list until the object is at the top, or as near as possible
 //   tap-at X Y
 //   tap-both X1 Y1 X2 Y2           two touches at once
 //   tap-any NUMBER ANOTHER         taps one of the widgets that can be pressed now, or two at once if ANOTHER is given.
@@ -23,7 +23,7 @@
 //   permission CAMERA denied       granted | denied: the answer to further requests. A denial revokes the permission
 //   credential -1                  the result of the lock screen. -1 is success
 //   network down                   up | down
-//   demo "fail?path=/tags&lost=1"  switches a fault of the demo server on, see DemoServer.h. The network must be up
+//   demo "fail?path=/tags&lost=1"  changes the demo server, here by a fault: see DemoServer.h. The network must be up
 //   clock 3600 2.5                 sets the phone's clock 3600 s ahead of the true time. Then it loses 2.5 s per day
 //   app pause                      pause | resume | quit | kill. Only kill ends the process at once, and must be last
 //   ar lost                        tracking | lost, or a reason: Initializing | Relocalizing | InsufficientLight |
@@ -31,7 +31,7 @@
 //                                  phone call: tracking continues as if the phone had not moved since tracking was lost
 //   pose X Y Z YAW PITCH ROLL      moves the phone at once: metres east, up and north, then degrees. ROLL is optional
 //   go X Z                         walks to this position, in metres east and north, and keeps the heading
-//   walk                           returns to the scenario's walk
+//   walk                           moves the phone to where the scenario's walk would be now, and follows it again
 //   receivers left                 left | taken: receivers outside the phone stay where they are, or move with the user
 //   screenshot NAME.png
 //   dump NAME.json                 the scene's objects: path, active, placement, pixel rectangle, text
@@ -75,7 +75,7 @@ class Script {
   // Returns all commands with their arguments, one per line.
   static std::string Usage(const std::vector<ScriptCommand>& programCommands);
 
-  // Call it once per frame. Returns false after the script's end. Throws FileLineError if a command fails.
+  // Runs the script for one frame. Returns false after the script's end. Throws FileLineError if a command fails.
   bool Step();
   // Throws FileLineError if the application has ended before the script.
   void CheckIsCompleted() const;
@@ -86,7 +86,7 @@ class Script {
 
  private:
   struct Command;
-  static const std::vector<Command>& Commands();
+  static const std::vector<Command>& BuiltInCommands();
   static const Command& FindBuiltInCommand(const FileLine& line);
   static void CheckLine(const FileLine& line);
   const ScriptCommand* FindProgramCommand(const FileLine& line) const;  // or null
@@ -98,15 +98,15 @@ class Script {
 
   Routine RunProgramCommand(FileLine line);
   Routine Wait(FileLine line);
-  Routine WaitLog(FileLine line);
+  Routine WaitForLogEntry(FileLine line);
   Routine Tap(FileLine line);
   Routine ScrollTo(FileLine line);
   Routine TapAt(FileLine line);
   Routine TapBoth(FileLine line);
   Routine TapAny(FileLine line);
-  Routine LeaveScreens(FileLine line);
-  Routine PressAndRelease(Vector2 position);
-  Routine PressAndRelease(Vector2 first, Vector2 second);
+  Routine UncoverObject(FileLine line);
+  Routine TapScreen(Vector2 position);
+  Routine TapScreen(Vector2 firstPosition, Vector2 secondPosition);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);

@@ -97,21 +97,21 @@ void SimulatedAr::Update() {
     _streetToArYaw = -truePose.HeadingDegrees;
     _trackingStartsAt = now + SECONDS_TO_TRACK;
   }
-  const bool isLost = _lossReason != ArNotTrackingReason::None;
+  const bool isTrackingLost = _lossReason != ArNotTrackingReason::None;
   const ArNotTrackingReason reason =
-      !isLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _lossReason;
+      !isTrackingLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _lossReason;
   SetState(TrackingStateFor(reason), reason);
-  if (isLost) return UpdateEstimatedPose(truePose);
+  if (isTrackingLost) return UpdateEstimatedPose(truePose);
   _estimatedPose.reset();
-  // Adds the movement since the last frame and its drift to the pose. The frame of reference is level, and starts with
-  // the position and heading of the phone.
-  const Vector3 movement =
+  // Adds the movement since the last tracked frame to the pose, with its drift. The frame of reference is level. Its
+  // origin and its forward direction are those of the phone when tracking started.
+  const Vector3 trueMovement =
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
-  const float movedMetres = glm::length(movement);
+  const float movedMetres = glm::length(trueMovement);
   _lastTrackedTruePose = truePose;
   _streetToArYaw += _driftDegrees * movedMetres;
   const Quaternion streetToAr = FromEuler({0, _streetToArYaw, 0});
-  _trackedPose.Position += streetToAr * movement + Vector3(_driftMetres, _driftUpMetres, 0) * movedMetres;
+  _trackedPose.Position += streetToAr * trueMovement + Vector3(_driftMetres, _driftUpMetres, 0) * movedMetres;
   _trackedPose.Rotation = streetToAr * truePose.Rotation();
   _detectedPlanes.DetectGroundFrom(truePose);
   std::vector<Guid> planeIds;
@@ -189,7 +189,7 @@ std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {
   std::vector<ArHit> hits;
   for (const ArPlane& plane : Planes())
-    if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
+    if (const auto hit = CastRayAtPlane(plane, origin, glm::normalize(direction)))
       if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
   _detectedPlanes.RemoveHiddenHits(hits);

@@ -41,8 +41,8 @@ class SimulatedAr : public IArSession {
   // interruption.
   void SetTrackingLoss(ArNotTrackingReason reason) { _lossReason = reason; }
   LostPose LostPoseMode = LostPose::Frozen;
-  // Simulates the end of a phone call or of sleep: tracking starts again with a new origin. The reported position and
-  // heading continue from their last values, although the phone may have moved.
+  // Simulates the end of a phone call or of sleep: tracking starts again, but has missed how the phone moved meanwhile.
+  // The reported position and heading continue from their last values, so the origin is at another place.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
   void JumpBy(const Vector3& jump) { _trackedPose.Position += jump; }

@@ -16,10 +16,12 @@ bool IsLandscape(ScreenOrientation orientation) {
 }  // namespace
 
 SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
-  if (const FileLine* screen = scenario.FindLastLine("screen")) {
-    _portraitSize = {screen->NumberArgument(0, "a width in pixels"), screen->NumberArgument(1, "a height in pixels")};
-    _density = static_cast<float>(screen->NumberArgumentOr(2, _density, "a density"));
-    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->ThrowError("expected numbers above 0.");
+  if (const FileLine* screenLine = scenario.FindLastLine("screen")) {
+    _portraitSize = {screenLine->NumberArgument(0, "a width in pixels"),
+                     screenLine->NumberArgument(1, "a height in pixels")};
+    _density = static_cast<float>(screenLine->NumberArgumentOr(2, _density, "a density"));
+    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0)
+      screenLine->ThrowError("expected numbers above 0.");
   }
   ApplySizeToGraphics();
 }
@@ -81,9 +83,9 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
   const double visibleRatio = (CurrentClock().FrameStartedAt() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
-  const float fullHeight = _chosenKeyboardHeight.value_or(
+  const float fullKeyboardHeight = _chosenKeyboardHeight.value_or(
       Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
-  return fullHeight * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
+  return fullKeyboardHeight * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
 }
 
 void SimulatedTouches::AddTouch(int pointerId, TouchPhase phase, glm::vec2 position) {

@@ -27,7 +27,7 @@ class SimulatedMicrophone : public IMicrophone {
 
 class SimulatedSpeaker : public ISpeaker {
  public:
-  explicit SimulatedSpeaker(bool isAudible) : _needsDevice(isAudible) {}
+  explicit SimulatedSpeaker(bool isAudible) : _mustOpenDevice(isAudible) {}
   ~SimulatedSpeaker() override;
   int Play(const SoundClip& clip, float volume, bool loop) override;
   bool IsPlaying(int playbackId) const override;
@@ -46,7 +46,7 @@ class SimulatedSpeaker : public ISpeaker {
   };
   void OpenDevice();
 
-  bool _needsDevice;  // false for a silent speaker, and after the first sound
+  bool _mustOpenDevice;  // false for a silent speaker, and after the first sound
   std::uint32_t _device = 0;
   std::map<int, Sound> _sounds;  // changed only while the device is locked
   int _nextPlaybackId = 1;

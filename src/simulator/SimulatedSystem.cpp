@@ -52,9 +52,9 @@ void SimulatedCredential::Confirm(const std::string&, const std::string&, int re
 
 std::string FileKeyStore::Key(std::string_view name) {
   if (!IsPlainFileName(name)) throw std::invalid_argument("A key's name must be a plain word.");
-  const std::filesystem::path path = _keyFolder / name;
-  if (std::filesystem::exists(path)) {
-    std::string key = ReadFile(path);
+  const std::filesystem::path keyPath = _keyFolder / name;
+  if (std::filesystem::exists(keyPath)) {
+    std::string key = ReadFile(keyPath);
     if (key.size() != crypto_secretbox_KEYBYTES) throw std::runtime_error("The key store is damaged.");
     return key;
   }
@@ -63,7 +63,7 @@ std::string FileKeyStore::Key(std::string_view name) {
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
   randombytes_buf(key.data(), key.size());
-  ReplaceFile(path, key, Readers::Owner);
+  ReplaceFile(keyPath, key, Readers::Owner);
   return key;
 }
 
@@ -75,9 +75,9 @@ std::optional<std::string> SimulatedLinks::TakeStartLink() {
 SimulatedSystem::SimulatedSystem(std::filesystem::path dataFolder, bool hasDisplay)
     : _dataFolder(std::move(dataFolder)), _hasDisplay(hasDisplay) {
   std::filesystem::create_directories(_dataFolder);
-  const auto path = _dataFolder / "device-id";
-  if (!std::filesystem::exists(path)) ReplaceFile(path, Guid::New().Text());
-  _deviceId = ReadFile(path);
+  const auto deviceIdPath = _dataFolder / "device-id";
+  if (!std::filesystem::exists(deviceIdPath)) ReplaceFile(deviceIdPath, Guid::New().Text());
+  _deviceId = ReadFile(deviceIdPath);
 }
 
 std::string SimulatedSystem::OperatingSystem() const {

@@ -15,9 +15,9 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // Sets the answer to all further requests. Without a call, all requests are granted. A refusal also revokes the
-  // permission at once. A permission that was refused before is granted at once, as if the user had changed it in the
-  // system settings.
+  // Sets the answer to all further requests for this permission. The default is to grant them. A refusal also revokes
+  // the permission at once. If the answer changes from refused to granted, the permission is granted at once, as if the
+  // user had changed it in the system settings.
   void SetAnswer(const std::string& permission, bool isGranted);
   bool IsRefused(const std::string& permission) const;
 

@@ -46,11 +46,11 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
   for (const char* command : SiteGround::COMMANDS)
     for (const FileLine& line : scenario.FindLines(command)) _ground->Read(line);
   for (const FileLine& line : scenario.FindLines("walk")) {
-    const double seconds = line.NumberArgument(0, "seconds from the start");
-    if (!_waypoints.empty() && seconds <= _waypoints.back().Seconds)
+    const double walkSeconds = line.NumberArgument(0, "seconds from the start");
+    if (!_waypoints.empty() && walkSeconds <= _waypoints.back().WalkSeconds)
       line.ThrowError("expected a later time than in the line before.");
     const Vector3 position(line.NumberArgument(1, "metres east"), PHONE_HEIGHT, line.NumberArgument(2, "metres north"));
-    _waypoints.push_back({seconds,
+    _waypoints.push_back({walkSeconds,
                           {position, static_cast<float>(line.NumberArgument(3, "a heading")),
                            static_cast<float>(line.NumberArgumentOr(4, 0, "a pitch")),
                            static_cast<float>(line.NumberArgumentOr(5, 0, "a roll"))}});
@@ -62,53 +62,57 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
-TruePose SimulatedWalk::ScenarioPoseAt(double seconds) const {
+TruePose SimulatedWalk::ScenarioPoseAt(double walkSeconds) const {
   const auto nextWaypoint = std::find_if(_waypoints.begin(), _waypoints.end(),
-                                         [&](const Waypoint& point) { return point.Seconds > seconds; });
+                                         [&](const Waypoint& point) { return point.WalkSeconds > walkSeconds; });
   if (nextWaypoint == _waypoints.begin()) return _waypoints.front().Pose;
   if (nextWaypoint == _waypoints.end()) return _waypoints.back().Pose;
   const Waypoint& previousWaypoint = *std::prev(nextWaypoint);
-  return Interpolate(previousWaypoint.Pose, nextWaypoint->Pose,
-                     (seconds - previousWaypoint.Seconds) / (nextWaypoint->Seconds - previousWaypoint.Seconds));
+  return Interpolate(
+      previousWaypoint.Pose, nextWaypoint->Pose,
+      (walkSeconds - previousWaypoint.WalkSeconds) / (nextWaypoint->WalkSeconds - previousWaypoint.WalkSeconds));
 }
 
 double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _startedAt; }
 
-void SimulatedWalk::StorePose(const std::optional<TruePose>& placedPose) {
+void SimulatedWalk::AddPoseChange(const std::optional<TruePose>& placedPose) {
   const double now = ElapsedSeconds();
-  // Removes poses that no sensor needs any more. Below a covered sky, sensors still report their last position.
+  // Removes poses that no sensor needs any more. While the sky is covered, keeps the poses from just before, because
+  // sensors still report their last position.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
-  while (_poseHistory.size() > 1 && _poseHistory[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _poseHistory.pop_front();
+  while (_poseHistory.size() > 1 && _poseHistory[1].WalkSeconds < signalLostAt - MAX_SENSOR_DELAY)
+    _poseHistory.pop_front();
   _poseHistory.push_back({now, placedPose});
 }
 
 // Returns the pose at this time, without the movements of the hand. Interpolates between poses that PlacePhone() has
 // set in successive frames.
-TruePose SimulatedWalk::SteadyPoseAt(double seconds) const {
+TruePose SimulatedWalk::SteadyPoseAt(double walkSeconds) const {
   constexpr double MAX_FRAME_SECONDS = 0.1;
   const auto nextChange = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const PoseChange& change) {
-                            return change.Seconds <= seconds;
+                            return change.WalkSeconds <= walkSeconds;
                           }).base();
-  if (nextChange == _poseHistory.begin() || !std::prev(nextChange)->PlacedPose) return ScenarioPoseAt(seconds);
+  if (nextChange == _poseHistory.begin() || !std::prev(nextChange)->PlacedPose) return ScenarioPoseAt(walkSeconds);
   const PoseChange& previousChange = *std::prev(nextChange);
   if (nextChange == _poseHistory.end() || !nextChange->PlacedPose ||
-      nextChange->Seconds - previousChange.Seconds > MAX_FRAME_SECONDS)
+      nextChange->WalkSeconds - previousChange.WalkSeconds > MAX_FRAME_SECONDS)
     return *previousChange.PlacedPose;
-  return Interpolate(*previousChange.PlacedPose, *nextChange->PlacedPose,
-                     (seconds - previousChange.Seconds) / (nextChange->Seconds - previousChange.Seconds));
+  return Interpolate(
+      *previousChange.PlacedPose, *nextChange->PlacedPose,
+      (walkSeconds - previousChange.WalkSeconds) / (nextChange->WalkSeconds - previousChange.WalkSeconds));
 }
 
-TruePose SimulatedWalk::WithHandMovement(TruePose pose, double seconds) const {
+TruePose SimulatedWalk::WithHandMovement(TruePose pose, double walkSeconds) const {
   constexpr double LEAN_HERTZ = 0.13, TREMBLE_HERTZ = 7.3;
   constexpr float FEET_PITCH_DEGREES = 100;
   constexpr double FEET_LOOK_SECONDS = 4;  // to look down, and up again
-  pose.RollDegrees += _handMovement.LeanDegrees * Oscillate(seconds, LEAN_HERTZ);
-  pose.RollDegrees += _handMovement.TrembleDegrees * Oscillate(seconds, TREMBLE_HERTZ);
-  pose.HeadingDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 1, TREMBLE_HERTZ);
-  pose.PitchDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
+  pose.RollDegrees += _handMovement.LeanDegrees * Oscillate(walkSeconds, LEAN_HERTZ);
+  pose.RollDegrees += _handMovement.TrembleDegrees * Oscillate(walkSeconds, TREMBLE_HERTZ);
+  pose.HeadingDegrees += _handMovement.TrembleDegrees * Oscillate(walkSeconds + 1, TREMBLE_HERTZ);
+  pose.PitchDegrees += _handMovement.TrembleDegrees * Oscillate(walkSeconds + 2, TREMBLE_HERTZ);
   if (_handMovement.SecondsBetweenLooks <= 0) return pose;
   const double secondsToLookEnd =
-      _handMovement.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _handMovement.SecondsBetweenLooks);
+      _handMovement.SecondsBetweenLooks - std::fmod(std::max(walkSeconds, 0.0), _handMovement.SecondsBetweenLooks);
   // 0 while the camera looks in its usual direction, 1 while it looks at the feet.
   const double feetLookRatio = std::clamp(2 - std::abs(secondsToLookEnd - FEET_LOOK_SECONDS / 2), 0.0, 1.0);
   pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_PITCH_DEGREES,
@@ -127,27 +131,29 @@ void SimulatedWalk::SetSkyCovered(bool isCovered) {
   if (isCovered) _coveredSkyPeriods.emplace_back(now, std::numeric_limits<double>::infinity());
 }
 
-std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
+std::optional<double> SimulatedWalk::SkyCoveredSince(double walkSeconds) const {
   for (const auto& [coveredAt, uncoveredAt] : _coveredSkyPeriods)
-    if (coveredAt <= seconds && seconds < uncoveredAt) return coveredAt;
+    if (coveredAt <= walkSeconds && walkSeconds < uncoveredAt) return coveredAt;
   return {};
 }
 
 void SimulatedWalk::SetReceiversLeftBehind(bool areLeft) {
   const double now = ElapsedSeconds();
-  if (!_leftReceivers.empty()) _leftReceivers.back().EndSeconds = std::min(_leftReceivers.back().EndSeconds, now);
-  if (areLeft) _leftReceivers.push_back({now, std::numeric_limits<double>::infinity(), CurrentPose()});
+  if (!_leftBehindPeriods.empty())
+    _leftBehindPeriods.back().EndSeconds = std::min(_leftBehindPeriods.back().EndSeconds, now);
+  if (areLeft) _leftBehindPeriods.push_back({now, std::numeric_limits<double>::infinity(), CurrentPose()});
 }
 
 void SimulatedWalk::MoveReceiversTo(const TruePose& pose) {
   SetReceiversLeftBehind(true);
-  _leftReceivers.back().Pose = pose;
+  _leftBehindPeriods.back().ReceiversPose = pose;
 }
 
 TruePose SimulatedWalk::ReceiversPoseSecondsAgo(double seconds) const {
   const double walkSeconds = ElapsedSeconds() - seconds;
-  for (const LeftReceivers& leftReceivers : _leftReceivers)
-    if (leftReceivers.StartSeconds <= walkSeconds && walkSeconds < leftReceivers.EndSeconds) return leftReceivers.Pose;
+  for (const LeftBehindPeriod& leftBehindPeriod : _leftBehindPeriods)
+    if (leftBehindPeriod.StartSeconds <= walkSeconds && walkSeconds < leftBehindPeriod.EndSeconds)
+      return leftBehindPeriod.ReceiversPose;
   return PoseSecondsAgo(seconds);
 }
 

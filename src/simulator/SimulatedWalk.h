@@ -17,7 +17,8 @@ class SiteGround;
 struct TruePose {
   Vector3 Position{0, 1.5f, 0};  // of the camera: metres east, above the ground, north of the site's origin
   float HeadingDegrees = 0;      // clockwise from north
-  // Positive looks down. Beyond 90, the phone is over the user's feet, and its upper edge points back to the user.
+  // A positive pitch looks down. Beyond 90, the phone is over the user's feet, and its upper edge points back to the
+  // user.
   float PitchDegrees = 0;
   float RollDegrees = 0;  // positive lifts the right edge
 
@@ -30,7 +31,7 @@ class SimulatedWalk {
 
   // Returns the pose on the scenario's walk at this time, in seconds since the start. Before and after the walk, the
   // phone does not move.
-  TruePose ScenarioPoseAt(double seconds) const;
+  TruePose ScenarioPoseAt(double walkSeconds) const;
   // Returns the current pose. It includes the movements of the hand that holds the phone.
   TruePose CurrentPose() const { return PoseSecondsAgo(0); }
   TruePose PoseSecondsAgo(double seconds) const;
@@ -38,15 +39,16 @@ class SimulatedWalk {
   TruePose CurrentSteadyPose() const { return SteadyPoseAt(ElapsedSeconds()); }
   double ElapsedSeconds() const;
 
-  // PlacePhone() moves the phone and stops the scenario's walk. ResumeScenarioWalk() returns to this walk.
-  void PlacePhone(const TruePose& pose) { StorePose(pose); }
-  void ResumeScenarioWalk() { StorePose(std::nullopt); }
+  // PlacePhone() moves the phone, which then no longer follows the scenario's walk. ResumeScenarioWalk() moves the
+  // phone to where this walk would be now, and follows it again.
+  void PlacePhone(const TruePose& pose) { AddPoseChange(pose); }
+  void ResumeScenarioWalk() { AddPoseChange(std::nullopt); }
 
   // Covers the sky, as a bridge does, or uncovers it. Below a covered sky, receivers get no signals.
   void SetSkyCovered(bool isCovered);
   // If the sky was covered at this time, returns when that began, else std::nullopt. Both times are seconds since the
   // walk's start.
-  std::optional<double> SkyCoveredSince(double seconds) const;
+  std::optional<double> SkyCoveredSince(double walkSeconds) const;
 
   // The minimum error of all positions, as under trees or between tall houses. Receivers include it in the accuracy
   // that they report.
@@ -56,7 +58,8 @@ class SimulatedWalk {
   // them again.
   void SetReceiversLeftBehind(bool areLeft);
   void MoveReceiversTo(const TruePose& pose);  // a colleague moves the receivers to this pose
-  // Returns the earlier pose of the receivers outside the phone. It is the phone's pose while the user carries them.
+  // Returns the pose that the receivers outside the phone had this many seconds ago. While the user carries the
+  // receivers, they have the phone's pose.
   TruePose ReceiversPoseSecondsAgo(double seconds) const;
 
   const GeoCoordinate& SiteOrigin() const { return _siteOrigin; }  // the origin, with its height above the ellipsoid
@@ -68,31 +71,31 @@ class SimulatedWalk {
 
  private:
   struct Waypoint {
-    double Seconds;
+    double WalkSeconds;
     TruePose Pose;
   };
   struct PoseChange {
-    double Seconds;
+    double WalkSeconds;
     std::optional<TruePose> PlacedPose;  // empty if the phone follows the scenario's walk
   };
   struct HandMovement {
     float LeanDegrees = 0, TrembleDegrees = 0;
     double SecondsBetweenLooks = 0;  // from one look at the feet to the next; 0: never
   };
-  struct LeftReceivers {
+  struct LeftBehindPeriod {
     double StartSeconds, EndSeconds;  // seconds since the walk's start
-    TruePose Pose;
+    TruePose ReceiversPose;
   };
-  void StorePose(const std::optional<TruePose>& placedPose);
-  TruePose SteadyPoseAt(double seconds) const;
-  TruePose WithHandMovement(TruePose pose, double seconds) const;
+  void AddPoseChange(const std::optional<TruePose>& placedPose);
+  TruePose SteadyPoseAt(double walkSeconds) const;
+  TruePose WithHandMovement(TruePose pose, double walkSeconds) const;
 
   GeoCoordinate _siteOrigin{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::deque<PoseChange> _poseHistory;                        // oldest first. Slow sensors need older poses
+  std::deque<PoseChange> _poseHistory;                        // oldest first. Used by sensors that report with a delay
   std::vector<std::pair<double, double>> _coveredSkyPeriods;  // start and end, in seconds since the walk's start
-  std::vector<LeftReceivers> _leftReceivers;
+  std::vector<LeftBehindPeriod> _leftBehindPeriods;
   HandMovement _handMovement;
   double _startedAt;  // monotonic seconds of the true clock
 };

@@ -25,7 +25,7 @@ constexpr Colour PIPE_COLOUR{0.2f, 0.42f, 0.66f, 1};
 constexpr float SITE_HALF_SIZE = 400;  // metres
 constexpr float ROAD_THICKNESS = 0.2f;
 
-SceneObject& AddPart(SceneObject& root, const char* name, MeshPtr mesh, Colour colour) {
+SceneObject& AddMeshObject(SceneObject& root, const char* name, MeshPtr mesh, Colour colour) {
   const auto object = SceneObject::Create(name, &root);
   object->SetLayer(BACKDROP_LAYER);
   auto& renderer = object->Add<MeshRenderer>();
@@ -37,33 +37,34 @@ SceneObject& AddPart(SceneObject& root, const char* name, MeshPtr mesh, Colour c
 }
 
 void AddBox(SceneObject& root, const char* name, const Vector3& minimum, const Vector3& size, Colour colour) {
-  SceneObject& box = AddPart(root, name, CubeMesh(), colour);
+  SceneObject& box = AddMeshObject(root, name, CubeMesh(), colour);
   box.SetPosition(minimum + size / 2.0f);
   box.SetLocalScale(size);
 }
 
 // Adds a house with rows of windows on all four sides.
-void AddHouse(SceneObject& root, const Vector3& corner, const Vector3& size, Colour colour) {
-  AddBox(root, "House", corner, size, colour);
+void AddHouse(SceneObject& root, const Vector3& southWestCorner, const Vector3& size, Colour colour) {
+  AddBox(root, "House", southWestCorner, size, colour);
   constexpr float STOREY_HEIGHT = 3, WINDOW_WIDTH = 1.1f, WINDOW_HEIGHT = 1.4f, WINDOW_SPACING = 2.5f,
                   WINDOW_DEPTH = 0.04f;
   for (float y = 1; y + WINDOW_HEIGHT < size.y; y += STOREY_HEIGHT) {
     for (float x = 1; x + WINDOW_WIDTH < size.x; x += WINDOW_SPACING)
-      AddBox(root, "Window", corner + Vector3(x, y, -WINDOW_DEPTH),
+      AddBox(root, "Window", southWestCorner + Vector3(x, y, -WINDOW_DEPTH),
              {WINDOW_WIDTH, WINDOW_HEIGHT, size.z + 2 * WINDOW_DEPTH}, WINDOW_COLOUR);
     for (float z = 1; z + WINDOW_WIDTH < size.z; z += WINDOW_SPACING)
-      AddBox(root, "Window", corner + Vector3(-WINDOW_DEPTH, y, z),
+      AddBox(root, "Window", southWestCorner + Vector3(-WINDOW_DEPTH, y, z),
              {size.x + 2 * WINDOW_DEPTH, WINDOW_HEIGHT, WINDOW_WIDTH}, WINDOW_COLOUR);
   }
 }
 
-void AddTable(SceneObject& root, const Vector3& corner, const Vector3& size) {
+void AddTable(SceneObject& root, const Vector3& southWestCorner, const Vector3& size) {
   constexpr float BOARD_THICKNESS = 0.04f, LEG_THICKNESS = 0.06f;  // metres
-  AddBox(root, "Table", corner + UP * (size.y - BOARD_THICKNESS), {size.x, BOARD_THICKNESS, size.z}, WOOD_COLOUR);
+  AddBox(root, "Table", southWestCorner + UP * (size.y - BOARD_THICKNESS), {size.x, BOARD_THICKNESS, size.z},
+         WOOD_COLOUR);
   for (const float x : {0.0f, size.x - LEG_THICKNESS})
     for (const float z : {0.0f, size.z - LEG_THICKNESS})
-      AddBox(root, "TableLeg", corner + Vector3(x, 0, z), {LEG_THICKNESS, size.y - BOARD_THICKNESS, LEG_THICKNESS},
-             WOOD_COLOUR);
+      AddBox(root, "TableLeg", southWestCorner + Vector3(x, 0, z),
+             {LEG_THICKNESS, size.y - BOARD_THICKNESS, LEG_THICKNESS}, WOOD_COLOUR);
 }
 
 struct GroundRectangle {
@@ -85,13 +86,13 @@ std::vector<GroundRectangle> GroundWithin(const GroundRectangle& area, const std
 std::vector<GroundRectangle> GroundWithout(const GroundRectangle& area, const std::vector<GroundRectangle>& ground) {
   std::vector<GroundRectangle> remainingGround;
   for (const GroundRectangle& rectangle : ground) {
-    const Vector2 cutSouthWest = glm::clamp(area.SouthWest, rectangle.SouthWest, rectangle.NorthEast),
-                  cutNorthEast = glm::clamp(area.NorthEast, rectangle.SouthWest, rectangle.NorthEast);
+    const Vector2 holeSouthWest = glm::clamp(area.SouthWest, rectangle.SouthWest, rectangle.NorthEast),
+                  holeNorthEast = glm::clamp(area.NorthEast, rectangle.SouthWest, rectangle.NorthEast);
     for (const GroundRectangle& piece :
-         {GroundRectangle{rectangle.SouthWest, {rectangle.NorthEast.x, cutSouthWest.y}},
-          GroundRectangle{{rectangle.SouthWest.x, cutNorthEast.y}, rectangle.NorthEast},
-          GroundRectangle{{rectangle.SouthWest.x, cutSouthWest.y}, {cutSouthWest.x, cutNorthEast.y}},
-          GroundRectangle{{cutNorthEast.x, cutSouthWest.y}, {rectangle.NorthEast.x, cutNorthEast.y}}})
+         {GroundRectangle{rectangle.SouthWest, {rectangle.NorthEast.x, holeSouthWest.y}},
+          GroundRectangle{{rectangle.SouthWest.x, holeNorthEast.y}, rectangle.NorthEast},
+          GroundRectangle{{rectangle.SouthWest.x, holeSouthWest.y}, {holeSouthWest.x, holeNorthEast.y}},
+          GroundRectangle{{holeNorthEast.x, holeSouthWest.y}, {rectangle.NorthEast.x, holeNorthEast.y}}})
       if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y)
         remainingGround.push_back(piece);
   }
@@ -102,46 +103,48 @@ std::vector<GroundRectangle> GroundWithout(const GroundRectangle& area, const st
 void AddHillside(SceneObject& root, const GroundRectangle& rectangle, const SiteGround& ground) {
   constexpr float SQUARE_SIZE = 4;  // metres
   const Vector2 size = rectangle.NorthEast - rectangle.SouthWest;
-  const auto columns = static_cast<std::uint32_t>(std::ceil(size.x / SQUARE_SIZE)),
-             rows = static_cast<std::uint32_t>(std::ceil(size.y / SQUARE_SIZE));
+  const auto columnCount = static_cast<std::uint32_t>(std::ceil(size.x / SQUARE_SIZE)),
+             rowCount = static_cast<std::uint32_t>(std::ceil(size.y / SQUARE_SIZE));
   MeshData mesh;
-  for (std::uint32_t row = 0; row <= rows; ++row)
-    for (std::uint32_t column = 0; column <= columns; ++column) {
-      const Vector2 position = rectangle.SouthWest + size * Vector2(column, row) / Vector2(columns, rows);
+  for (std::uint32_t row = 0; row <= rowCount; ++row)
+    for (std::uint32_t column = 0; column <= columnCount; ++column) {
+      const Vector2 position = rectangle.SouthWest + size * Vector2(column, row) / Vector2(columnCount, rowCount);
       mesh.Positions.emplace_back(position.x, ground.HillHeightAt(position.x, position.y), position.y);
-      if (row == rows || column == columns) continue;
-      const std::uint32_t southWestIndex = row * (columns + 1) + column, northWestIndex = southWestIndex + columns + 1;
+      if (row == rowCount || column == columnCount) continue;
+      const std::uint32_t southWestIndex = row * (columnCount + 1) + column,
+                          northWestIndex = southWestIndex + columnCount + 1;
       mesh.Indices().insert(mesh.Indices().end(), {southWestIndex, northWestIndex, northWestIndex + 1, southWestIndex,
                                                    northWestIndex + 1, southWestIndex + 1});
     }
   mesh.RecalculateNormals();
-  AddPart(root, "Road", std::make_shared<Mesh>(std::move(mesh)), ASPHALT_COLOUR);
+  AddMeshObject(root, "Road", std::make_shared<Mesh>(std::move(mesh)), ASPHALT_COLOUR);
 }
 
 // Adds a trench with a floor and walls of soil, and the open pipe if the line describes one.
-void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, const FileLine& line) {
+void AddTrench(SceneObject& root, const Vector3& southWestCorner, const Vector3& size, const FileLine& line) {
   constexpr float WALL_THICKNESS = 0.05f;  // metres
-  AddBox(root, "Trench", corner - UP * (size.y + WALL_THICKNESS), {size.x, WALL_THICKNESS, size.z}, SOIL_COLOUR);
+  AddBox(root, "Trench", southWestCorner - UP * (size.y + WALL_THICKNESS), {size.x, WALL_THICKNESS, size.z},
+         SOIL_COLOUR);
   for (const float x : {-WALL_THICKNESS, size.x})
-    AddBox(root, "Trench", corner + Vector3(x, -size.y, 0), {WALL_THICKNESS, size.y, size.z}, SOIL_COLOUR);
+    AddBox(root, "Trench", southWestCorner + Vector3(x, -size.y, 0), {WALL_THICKNESS, size.y, size.z}, SOIL_COLOUR);
   for (const float z : {-WALL_THICKNESS, size.z})
-    AddBox(root, "Trench", corner + Vector3(0, -size.y, z), {size.x, size.y, WALL_THICKNESS}, SOIL_COLOUR);
+    AddBox(root, "Trench", southWestCorner + Vector3(0, -size.y, z), {size.x, size.y, WALL_THICKNESS}, SOIL_COLOUR);
   const auto pipeDepth = static_cast<float>(line.NumberArgumentOr(5, 0, "the pipe's depth"));
   const auto pipeDiameter = static_cast<float>(line.NumberArgumentOr(6, 0, "the pipe's diameter"));
   if (pipeDiameter <= 0) return;
   AddBox(root, "BarePipe", {}, Vector3(1), PIPE_COLOUR);
   SceneObject& pipe = *root.Children().back();
   pipe.Get<MeshRenderer>()->SetSharedMesh(CylinderMesh());
-  pipe.SetPosition(corner + Vector3(size.x / 2, -pipeDepth, size.z / 2));
+  pipe.SetPosition(southWestCorner + Vector3(size.x / 2, -pipeDepth, size.z / 2));
   pipe.SetRotation(FromEuler({0, 0, 90}));
   pipe.SetLocalScale({pipeDiameter, size.x, pipeDiameter});
 }
 
 TexturePtr QrCodeTexture(const std::string& text) {
-  const auto matrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
-  Image image(matrix.width(), matrix.height());
+  const auto qrMatrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
+  Image image(qrMatrix.width(), qrMatrix.height());
   for (int y = 0; y < image.Height; ++y)
-    for (int x = 0; x < image.Width; ++x) image.SetPixel(x, image.Height - 1 - y, matrix.get(x, y) ? BLACK : WHITE);
+    for (int x = 0; x < image.Width; ++x) image.SetPixel(x, image.Height - 1 - y, qrMatrix.get(x, y) ? BLACK : WHITE);
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Nearest);
 }
 
@@ -152,11 +155,12 @@ void Street::Build(const Scenario& scenario) {
   _root->SetLayer(BACKDROP_LAYER);
   std::vector<GroundRectangle> ground{{Vector2(-SITE_HALF_SIZE), Vector2(SITE_HALF_SIZE)}};
   for (const FileLine& line : scenario.FindLines("trench")) {
-    const Vector3 corner(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
+    const Vector3 southWestCorner(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
     const Vector3 size(line.NumberArgument(2, "a width"), line.NumberArgument(4, "a depth"),
                        line.NumberArgument(3, "a length"));
-    ground = GroundWithout({{corner.x, corner.z}, {corner.x + size.x, corner.z + size.z}}, ground);
-    AddTrench(*_root, corner, size, line);
+    ground = GroundWithout(
+        {{southWestCorner.x, southWestCorner.z}, {southWestCorner.x + size.x, southWestCorner.z + size.z}}, ground);
+    AddTrench(*_root, southWestCorner, size, line);
   }
   for (const SiteGround::Hill& hill : _walk->Ground().Hills()) {
     const Vector2 hillTop(hill.East, hill.North), radius(hill.Radius);
@@ -179,7 +183,7 @@ void Street::Build(const Scenario& scenario) {
            {readNumber(2, "a length"), KERB_HEIGHT, readNumber(3, "a width")},
            isPavement ? PAVEMENT_COLOUR : KERB_COLOUR);
   }
-  const auto cornerOf = [](const FileLine& line) {
+  const auto southWestCornerOf = [](const FileLine& line) {
     return Vector3(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
   };
   const auto sizeOf = [](const FileLine& line) {
@@ -188,10 +192,10 @@ void Street::Build(const Scenario& scenario) {
   };
   std::size_t houseCount = 0;
   for (const FileLine& house : scenario.FindLines("house"))
-    AddHouse(*_root, cornerOf(house), sizeOf(house), BRICK_COLOURS[houseCount++ % BRICK_COLOURS.size()]);
-  for (const FileLine& table : scenario.FindLines("table")) AddTable(*_root, cornerOf(table), sizeOf(table));
+    AddHouse(*_root, southWestCornerOf(house), sizeOf(house), BRICK_COLOURS[houseCount++ % BRICK_COLOURS.size()]);
+  for (const FileLine& table : scenario.FindLines("table")) AddTable(*_root, southWestCornerOf(table), sizeOf(table));
   for (const FileLine& hedge : scenario.FindLines("hedge"))
-    AddBox(*_root, "Hedge", cornerOf(hedge), sizeOf(hedge), LEAF_COLOUR);
+    AddBox(*_root, "Hedge", southWestCornerOf(hedge), sizeOf(hedge), LEAF_COLOUR);
   const FileLine* daylightLine = scenario.FindLastLine("daylight");
   const auto brightness = static_cast<float>(daylightLine ? daylightLine->NumberArgument(0, "a brightness") : 1);
   const auto applyDaylight = [brightness](Colour colour) {
@@ -214,14 +218,14 @@ void Street::Build(const Scenario& scenario) {
 void Street::Draw() {
   if (!_camera || !HasGraphics()) return;
   if (!MayUseCamera()) return SetCameraBackground(nullptr);
-  const Vector2 size = ScreenSize();
-  if (!_camera->TargetTexture || _camera->SizeInPixels() != size)
-    _camera->TargetTexture = Texture::CreateTarget(static_cast<int>(size.x), static_cast<int>(size.y));
+  const Vector2 screenSize = ScreenSize();
+  if (!_camera->TargetTexture || _camera->SizeInPixels() != screenSize)
+    _camera->TargetTexture = Texture::CreateTarget(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
   SetCameraBackground(_camera->TargetTexture);
-  const TruePose pose = _walk->CurrentPose();
-  _camera->Object().SetPosition(_walk->WithHeightAboveOrigin(pose.Position));
-  _camera->Object().SetRotation(pose.Rotation());
-  _camera->Projection = _ar->CameraProjection(size.x / size.y, _camera->NearMetres, _camera->FarMetres);
+  const TruePose phonePose = _walk->CurrentPose();
+  _camera->Object().SetPosition(_walk->WithHeightAboveOrigin(phonePose.Position));
+  _camera->Object().SetRotation(phonePose.Rotation());
+  _camera->Projection = _ar->CameraProjection(screenSize.x / screenSize.y, _camera->NearMetres, _camera->FarMetres);
   _camera->DrawNow();
 }
 

@@ -15,7 +15,7 @@ constexpr float TILTING_SPEED = 30;                               // degrees per
 constexpr float MIN_PITCH = -80, MAX_PITCH = 130, MAX_ROLL = 90;  // degrees
 constexpr int ANTIALIASING_SAMPLES = 4;                           // per pixel
 
-KeyInput::Key SpecialKey(SDL_Keycode key) {
+KeyInput::Key ToSpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
   switch (key) {
     case SDLK_BACKSPACE: return Key::Backspace;
@@ -105,15 +105,15 @@ void Window::ShrinkPhoneToDisplay() {
   SDL_Rect displayBounds;
   if (SDL_GetDisplayUsableBounds(0, &displayBounds) != 0) return;
   const glm::vec2 size = _screen->Size();
-  const float scale = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / size.y;
-  if (scale > 0 && scale < 1) _screen->SetPortraitSize(glm::floor(size * scale));
+  const float shrinkRatio = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / size.y;
+  if (shrinkRatio > 0 && shrinkRatio < 1) _screen->SetPortraitSize(glm::floor(size * shrinkRatio));
 }
 
 void Window::ResizeToPhoneScreen() {
   const glm::ivec2 size = _screen->Size();
-  glm::ivec2 currentSize = size;
-  if (_graphicsContext) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
-  if (currentSize == size) return;
+  glm::ivec2 currentWindowSize = size;
+  if (_graphicsContext) SDL_GetWindowSize(_window, &currentWindowSize.x, &currentWindowSize.y);
+  if (currentWindowSize == size) return;
   if (_isShown) {
     SDL_SetWindowSize(_window, size.x, size.y);
     // Centres the window: after a rotation, it could be partly outside the display.
@@ -127,7 +127,7 @@ void Window::ResizeToPhoneScreen() {
   SDL_DestroyWindow(std::exchange(_window, newWindow));
 }
 
-void Window::Touch(TouchPhase phase, int x, int y) {
+void Window::AddMouseTouch(TouchPhase phase, int x, int y) {
   const glm::vec2 size = _screen->Size();
   const glm::vec2 position(x, size.y - static_cast<float>(y));
   _touches->AddTouch(0, phase, position);
@@ -144,14 +144,14 @@ bool Window::HandleEvents() {
       case SDL_MOUSEBUTTONDOWN:
         if (event.button.button != SDL_BUTTON_LEFT) break;
         _isTouching = true;
-        Touch(TouchPhase::Began, event.button.x, event.button.y);
+        AddMouseTouch(TouchPhase::Began, event.button.x, event.button.y);
         break;
       case SDL_MOUSEBUTTONUP:
         if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isTouching, false)) break;
-        Touch(TouchPhase::Ended, event.button.x, event.button.y);
+        AddMouseTouch(TouchPhase::Ended, event.button.x, event.button.y);
         break;
       case SDL_MOUSEMOTION:
-        if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
+        if (_isTouching) AddMouseTouch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
           TruePose pose = _walk->CurrentSteadyPose();
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
@@ -166,7 +166,7 @@ bool Window::HandleEvents() {
         break;
       case SDL_KEYDOWN:
         if (_screen->IsKeyboardShown()) {
-          if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
+          if (const auto key = ToSpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
             _touches->Type({.Special = key});
         } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
           _screen->SetHeldOrientation(RotateBy90(_screen->HeldOrientation()));
@@ -190,13 +190,15 @@ bool Window::HandleEvents() {
 void Window::MovePhoneWithKeys() {
   if (_screen->IsKeyboardShown()) return;
   const Uint8* keys = SDL_GetKeyboardState(nullptr);
-  const Vector3 direction(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
+  const Vector3 walkDirection(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0,
+                              keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
   const int tiltDirection = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
-  if (direction == Vector3(0) && tiltDirection == 0) return;
+  if (walkDirection == Vector3(0) && tiltDirection == 0) return;
   TruePose pose = _walk->CurrentSteadyPose();
   const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
-  if (direction != Vector3(0))
-    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * frameSeconds;
+  if (walkDirection != Vector3(0))
+    pose.Position +=
+        FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(walkDirection) * WALKING_SPEED * frameSeconds;
   pose.RollDegrees = std::clamp(pose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds,
                                 -MAX_ROLL, MAX_ROLL);
   _walk->PlacePhone(pose);

@@ -29,7 +29,7 @@ class Window {
  private:
   void ShrinkPhoneToDisplay();
   void MovePhoneWithKeys();
-  void Touch(TouchPhase phase, int x, int y);
+  void AddMouseTouch(TouchPhase phase, int x, int y);
 
   std::shared_ptr<SimulatedScreen> _screen;
   std::shared_ptr<SimulatedTouches> _touches;

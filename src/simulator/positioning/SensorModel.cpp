@@ -44,10 +44,10 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
 }
 
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-                         Traits traits, Antenna antenna)
+                         Traits traits, Antenna antennaOffset)
     : _walk(std::move(walk)),
       _traits(traits),
-      _antennaOffset(std::move(antenna)),
+      _antennaOffset(std::move(antennaOffset)),
       _isSensorInPhone(command == "location"),
       _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
@@ -60,14 +60,14 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
   }
 }
 
-SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
+SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t firstArgument) {
   constexpr double DEFAULT_DELAY_SECONDS = 0.2, DEFAULT_READINGS_PER_SECOND = 5;
-  Traits traits{line.NumberArgument(first, "metres of noise"),
-                line.NumberArgumentOr(first + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
-                line.NumberArgumentOr(first + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
+  Traits traits{line.NumberArgument(firstArgument, "metres of noise"),
+                line.NumberArgumentOr(firstArgument + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
+                line.NumberArgumentOr(firstArgument + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
     line.ThrowError("noise and delay cannot be negative, and the rate must be above 0.");
-  for (std::size_t i = first + 3; i < line.Count(); ++i) {
+  for (std::size_t i = firstArgument + 3; i < line.Count(); ++i) {
     const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
     traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";
@@ -78,10 +78,11 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   return traits;
 }
 
-std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double seconds) const {
-  if (const auto coveredSince = _walk->SkyCoveredSince(seconds)) return Interruption{*coveredSince, seconds, false};
+std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double walkSeconds) const {
+  if (const auto coveredSince = _walk->SkyCoveredSince(walkSeconds))
+    return Interruption{*coveredSince, walkSeconds, false};
   const auto interruption = std::find_if(_interruptions.begin(), _interruptions.end(), [&](const Interruption& s) {
-    return s.StartSeconds <= seconds && seconds < s.EndSeconds;
+    return s.StartSeconds <= walkSeconds && walkSeconds < s.EndSeconds;
   });
   return interruption == _interruptions.end() ? std::nullopt : std::optional(*interruption);
 }
@@ -130,15 +131,15 @@ Measurement SensorModel::MeasurementAt(std::int64_t index) const {
   constexpr double VERTICAL_NOISE_RATIO = 1.5;
   const double walkSeconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
   const double secondsAgo = _walk->ElapsedSeconds() - walkSeconds;
-  const TruePose pose = SensorPoseSecondsAgo(secondsAgo);
-  Vector3 position = pose.Position;
-  if (_antennaOffset) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antennaOffset();
+  const TruePose sensorPose = SensorPoseSecondsAgo(secondsAgo);
+  Vector3 measuredPosition = sensorPose.Position;
+  if (_antennaOffset) measuredPosition += FromEuler({0, sensorPose.HeadingDegrees, 0}) * _antennaOffset();
   const double noisePerAxis = NoiseMetres() / std::numbers::sqrt2,
-               noiseTime = IsPositionHeld(pose, secondsAgo) ? NoiseTimeAt(pose) : walkSeconds;
-  position.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
-  position.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
-  position.y += static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_seed + 2, noiseTime));
-  return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -secondsAgo)};
+               noiseTime = IsPositionHeld(sensorPose, secondsAgo) ? NoiseTimeAt(sensorPose) : walkSeconds;
+  measuredPosition.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
+  measuredPosition.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
+  measuredPosition.y += static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_seed + 2, noiseTime));
+  return {_walk->ToGeo(measuredPosition), AddSeconds(TrueClock().UtcNow(), -secondsAgo)};
 }
 
 }  // namespace plom

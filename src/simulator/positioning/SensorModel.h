@@ -1,4 +1,5 @@
-// Simulates how a receiver measures the true walk: with noise, a delay, a rate and interruptions.
+// Simulates how a receiver or the phone's location service measures the true walk: with noise, a delay, a rate and
+// interruptions.
 #pragma once
 
 #include <functional>
@@ -25,7 +26,7 @@ class SensorModel {
     double ReadingsPerSecond = 1;
     bool HasHeights = true;
     bool HoldsPositionAtRest = false;  // while the receiver does not move, its position stays exactly the same
-    bool IsOff = false;                // for example, because it is at the office
+    bool IsOff = false;                // no connection is possible, for example because the receiver is at the office
   };
   // A function that returns the antenna's position relative to the phone, in metres: x is right, y is up, z is forward.
   using Antenna = std::function<Vector3()>;
@@ -33,9 +34,9 @@ class SensorModel {
   // `command` is the command of the sensor's line in the scenario, such as "gnss". A line "silence gnss" interrupts all
   // sensors with this command.
   SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-              Traits traits, Antenna antenna = {});
-  // Reads noise, delay, rate and further traits from a line. `first` is the index of the first of these arguments.
-  static Traits ReadTraits(const FileLine& line, std::size_t first);
+              Traits traits, Antenna antennaOffset = {});
+  // Reads noise, delay, rate and further traits from a line. firstArgument is the index of the noise.
+  static Traits ReadTraits(const FileLine& line, std::size_t firstArgument);
 
   bool HasHeights() const { return _traits.HasHeights; }
   double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->MinimumNoiseMetres); }
@@ -56,7 +57,7 @@ class SensorModel {
   // Returns the index of the newest measurement that has arrived. Index 0 is the measurement at the walk's start. The
   // result is negative if none has arrived.
   std::int64_t LastArrivedIndex() const;
-  std::optional<Interruption> InterruptionAt(double seconds) const;
+  std::optional<Interruption> InterruptionAt(double walkSeconds) const;
   bool IsPositionHeld(const TruePose& pose, double secondsAgo) const;
   Measurement MeasurementAt(std::int64_t index) const;
   TruePose SensorPoseSecondsAgo(double seconds) const;

@@ -20,14 +20,15 @@ namespace plom {
 
 class SimulatedPositioning {
  public:
-  // Throws FileLineError for an error in the scenario. Receivers outside the phone are at the antenna's position.
+  // Throws FileLineError for an error in the scenario. antennaOffset returns where the receivers outside the phone are,
+  // relative to the phone.
   SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
-                       std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antenna = {});
+                       std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antennaOffset = {});
 
-  void Install() const;  // makes them the application's sensors and receivers
+  void Install() const;  // makes these sensors and receivers available to the application
   void Update();         // call it once per frame, before everything else
 
-  static void AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna = {});
+  static void AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antennaOffset = {});
 
  private:
   std::shared_ptr<SimulatedLocationService> _locationService;

@@ -17,11 +17,11 @@ constexpr double GEOID_HEIGHT = 46;  // metres above the ellipsoid
 std::string NmeaSentence(const std::string& body) {
   unsigned checksum = 0;
   for (const char c : body) checksum ^= static_cast<unsigned char>(c);
-  constexpr std::string_view DIGITS = "0123456789ABCDEF";
-  return "$" + body + "*" + DIGITS[checksum >> 4] + DIGITS[checksum & 15];
+  constexpr std::string_view HEX_DIGITS = "0123456789ABCDEF";
+  return "$" + body + "*" + HEX_DIGITS[checksum >> 4] + HEX_DIGITS[checksum & 15];
 }
 
-// Returns an angle as in NMEA sentences, such as "5130.0420000,N": the degrees, then the minutes with two digits.
+// Returns an angle as in NMEA sentences, such as "5130.0420000,N" for 51° 30.042' north.
 std::string NmeaAngleText(double degrees, std::size_t degreeDigits, const char* directions) {
   constexpr std::size_t MINUTES_WIDTH = 10;
   const double absoluteDegrees = std::abs(degrees);
@@ -34,16 +34,16 @@ std::string NmeaAngleText(double degrees, std::size_t degreeDigits, const char* 
 
 std::vector<std::string> NmeaSentences(const Measurement& fix, const SensorModel& model) {
   const double noiseMetres = model.NoiseMetres();
-  const std::string height =
+  const std::string heightFields =
       model.HasHeights() ? Format("{0:F4},M,{1:F1},M", fix.Location.Altitude - GEOID_HEIGHT, GEOID_HEIGHT) : ",M,,M";
-  const std::string time = FormatTime(fix.Time, "HHmmss.fff");
+  const std::string timeText = FormatTime(fix.Time, "HHmmss.fff");
   const double noisePerAxis = noiseMetres / std::numbers::sqrt2;
-  return {NmeaSentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noiseMetres,
+  return {NmeaSentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", timeText, noiseMetres,
                               noisePerAxis, noiseMetres * 1.5)),
           NmeaSentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), NmeaSentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
-          NmeaSentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time,
+          NmeaSentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", timeText,
                               NmeaAngleText(fix.Location.Latitude, 2, "NS"),
-                              NmeaAngleText(fix.Location.Longitude, 3, "EW"), height))};
+                              NmeaAngleText(fix.Location.Longitude, 3, "EW"), heightFields))};
 }
 
 std::string ToSolutionJson(const Measurement& fix, double noiseMetres) {
@@ -51,9 +51,9 @@ std::string ToSolutionJson(const Measurement& fix, double noiseMetres) {
       fix.Time - std::chrono::floor<std::chrono::days>(fix.Time) +
       std::chrono::days(std::chrono::weekday(std::chrono::floor<std::chrono::days>(fix.Time)).c_encoding());
   constexpr std::chrono::seconds LEAP_SECONDS(18);  // GPS time is ahead of UTC by the leap seconds
-  const std::string time =
+  const std::string timeOfWeek =
       std::to_string(std::chrono::round<std::chrono::milliseconds>(timeSinceSunday + LEAP_SECONDS).count());
-  return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time +
+  return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + timeOfWeek +
          ",\"mUtcOffsetSecs\":" + std::to_string(LEAP_SECONDS.count()) + "},\"mModeType\":4," +
          "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Latitude)) +
          ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Longitude)) +
@@ -150,7 +150,8 @@ void SimulatedBluetooth::Update() {
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
-  // The found object is cached: this may be called in every frame, and the scene may have thousands of objects.
+  // Caches the object that receives the messages, because Send() may run in every frame, and the scene may have
+  // thousands of objects.
   static Ref<SceneObject> receiverObject;
   if (!receiverObject || !receiverObject->IsActive()) receiverObject = FindObject("/BluetoothLEReceiver");
   if (auto* receiver = receiverObject ? receiverObject->Get<IBluetoothMessageReceiver>() : nullptr)
@@ -185,8 +186,8 @@ void SimulatedAccessory::Update() {
 }
 
 void SimulatedDirectBridge::Respond(Response response) const {
-  if (!_proxy) throw std::logic_error("The plug-in has not been initialised.");
-  RunInThreadPool([proxy = _proxy, response = std::move(response)] { response(*proxy); });
+  if (!_providerProxy) throw std::logic_error("The plug-in has not been initialised.");
+  RunInThreadPool([proxy = _providerProxy, response = std::move(response)] { response(*proxy); });
 }
 
 std::string SimulatedDirectBridge::TestMapping() { return ToSolutionJson({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }

@@ -49,7 +49,7 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
  public:
   explicit SimulatedDirectBridge(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
 
-  void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override { _proxy = std::move(proxy); }
+  void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override { _providerProxy = std::move(proxy); }
   std::string TestMapping() override;
   void GetGnssDevicesAsync(const std::string& deviceNamePattern) override;
   void StartListenDeviceAsync(const std::string& deviceId) override;
@@ -62,7 +62,7 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
   void Respond(Response response) const;
 
   std::vector<SimulatedReceiver> _receivers;
-  std::shared_ptr<IGnssDirectProviderProxy> _proxy;
+  std::shared_ptr<IGnssDirectProviderProxy> _providerProxy;
   SimulatedReceiver* _connectedReceiver = nullptr;
 };
 

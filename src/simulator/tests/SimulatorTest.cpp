@@ -74,7 +74,7 @@ TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   EXPECT_EQ(walk.CurrentPose().Position.x, 9);
 }
 
-TEST(SimulatedWalk, HandMovementTiltsPlacedPhone) {
+TEST(SimulatedWalk, HandMovementTiltsPhoneAtRest) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "hand 5 0.5 20")));
@@ -117,7 +117,7 @@ TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   EXPECT_NEAR(hits[0].HitPose.Position.y, -1.5, 1e-4);
   int meshChangeCount = 0;
   const auto meshSubscription = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChangeCount; });
-  phone.Ar->SetMeshingEnabled(true);  // the ground was found before, so it is reported at once
+  phone.Ar->SetMeshingEnabled(true);  // the next frame already scans the ground near the phone
   rig.RunFrames();
   EXPECT_EQ(meshChangeCount, 1);
 }
@@ -152,7 +152,8 @@ TEST(SimulatedAr, RegainsTruePoseUnlessOriginChanges) {
   EXPECT_EQ(originChangeCount, 1);
   EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::Initializing);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
-  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // as before the loss
+  // The reported heading is still the one from before tracking was lost, although the phone has turned.
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);
   EXPECT_TRUE(rig.RunUntil(isTracking, 5));
 }
 
@@ -246,7 +247,7 @@ TEST(KeyStore, OnlyOwnerCanReadKeys) {
   EXPECT_THROW(FileKeyStore(folder.Path).Key("../token"), std::invalid_argument);
 }
 
-TEST(Mp4Recorder, WritesCompleteFile) {
+TEST(Mp4Recorder, WritesCompleteFileAndReportsErrors) {
   TestRig rig;
   const TemporaryFolder folder;
   Mp4Recorder recorder;
@@ -280,15 +281,15 @@ TEST(SimulatedSpeaker, MixesSimultaneousSounds) {
   setenv("SDL_DISKAUDIODELAY", "1", 1);
   SimulatedSpeaker speaker(true);
   speaker.Play({.Samples = std::vector<float>(30, 0.25f)}, 1, true);
-  const int secondSound = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
+  const int secondPlaybackId = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
   const float mixedSample = 0.5f;
   const std::string mixedSampleBytes(reinterpret_cast<const char*>(&mixedSample), sizeof(mixedSample));
   while (!std::filesystem::exists(playedSoundFile) ||
          ReadFile(playedSoundFile).find(mixedSampleBytes) == std::string::npos)
     std::this_thread::yield();
-  EXPECT_TRUE(speaker.IsPlaying(secondSound));
-  speaker.Stop(secondSound);
-  EXPECT_FALSE(speaker.IsPlaying(secondSound));
+  EXPECT_TRUE(speaker.IsPlaying(secondPlaybackId));
+  speaker.Stop(secondPlaybackId);
+  EXPECT_FALSE(speaker.IsPlaying(secondPlaybackId));
 }
 
 // Runs a program with this script, as from the command line.

@@ -26,17 +26,18 @@ constexpr float STEP_METRES = 1;              // between two compared positions 
 constexpr float SAME_POSITION_METRES = 0.1f;  // horizontal distance up to which positions count as the same
 constexpr float MIN_HEIGHT_ERROR = 0.35f;     // metres. Smaller differences between shown and true height are ignored
 
-Vector3 NearestPointOn(const std::vector<Vector3>& line, const Vector3& position) {
-  Vector3 nearest = line.front();
-  for (std::size_t i = 1; i < line.size(); ++i) {
-    const Vector3 start = line[i - 1], segment = line[i] - start;
+Vector3 NearestPointOn(const std::vector<Vector3>& linePoints, const Vector3& position) {
+  Vector3 nearestPoint = linePoints.front();
+  for (std::size_t i = 1; i < linePoints.size(); ++i) {
+    const Vector3 segmentStart = linePoints[i - 1], segment = linePoints[i] - segmentStart;
     const float squaredLength = glm::dot(segment, segment);
     const float ratioAlongSegment =
-        squaredLength > 0 ? std::clamp(glm::dot(position - start, segment) / squaredLength, 0.0f, 1.0f) : 0;
-    const Vector3 nearestOnSegment = start + segment * ratioAlongSegment;
-    if (glm::distance(nearestOnSegment, position) < glm::distance(nearest, position)) nearest = nearestOnSegment;
+        squaredLength > 0 ? std::clamp(glm::dot(position - segmentStart, segment) / squaredLength, 0.0f, 1.0f) : 0;
+    const Vector3 nearestOnSegment = segmentStart + segment * ratioAlongSegment;
+    if (glm::distance(nearestOnSegment, position) < glm::distance(nearestPoint, position))
+      nearestPoint = nearestOnSegment;
   }
-  return nearest;
+  return nearestPoint;
 }
 
 // Returns metres east and north of the site's origin. The height is above this origin if the altitude is absolute, else
@@ -55,15 +56,15 @@ const DemoSite& DescriptionOfDemoSite() {
 }
 
 std::vector<PointGeometry> VerticesOf(const PlacemarkDataViewModel& record) {
-  if (const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get())) return line->Points;
-  const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
-  if (!area) return {};
-  std::vector<PointGeometry> vertices = area->Points;
+  if (const auto* lineGeometry = dynamic_cast<const LineGeometry*>(record.Geometry.get())) return lineGeometry->Points;
+  const auto* areaGeometry = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
+  if (!areaGeometry) return {};
+  std::vector<PointGeometry> vertices = areaGeometry->Points;
   vertices.push_back(vertices.front());
   return vertices;
 }
 
-// Returns the height of objects that ignore their record's height: 0 on the ground, or a fixed depth below it.
+// Returns the height above the ground of objects that ignore their record's height, or std::nullopt for all others.
 std::optional<double> FixedHeight(const PlacemarkDataViewModel& point) {
   constexpr double CUSTOM_POINT_HEIGHT = -2;  // metres
   if (point.ObjectType == ObjectType::Model3D) return 0;
@@ -87,53 +88,55 @@ class SceneComparison {
     const bool isMarkShown = !placemark.Placemark().IsActive();  // a mark on the ground replaces the hidden object
     const SceneObject& shownObject = isMarkShown ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shownObject.IsActive()) return;
-    const auto compare = [&](const TruePosition& position, const std::vector<Vector3>& drawnPoints) {
-      if (!IsNearUser(position.Position)) return;
-      const Vector3 trueWorldPosition = _transform.WorldPositionOf(position.Position);
+    const auto addErrorAt = [&](const TruePosition& truePosition, const std::vector<Vector3>& drawnPoints) {
+      if (!IsNearUser(truePosition.Position)) return;
+      const Vector3 trueWorldPosition = _transform.WorldPositionOf(truePosition.Position);
       errors.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
                         _transform.ToStreet(NearestPointOn(drawnPoints, trueWorldPosition) - trueWorldPosition),
-                        position.IsAltitudeAbsolute});
+                        truePosition.IsAltitudeAbsolute});
     };
     const auto* vertexRenderer = shownObject.Get<VertexRenderer>();
-    if (!vertexRenderer) return compare(TruePointOf(placemark, isMarkShown), {shownObject.Position()});
+    if (!vertexRenderer) return addErrorAt(TruePointOf(placemark, isMarkShown), {shownObject.Position()});
     std::vector<Vector3> drawnLine;
     for (const Vector3& vertex : vertexRenderer->Vertices()) drawnLine.push_back(shownObject.ToWorld(vertex));
     if (!drawnLine.empty())
-      for (const TruePosition& position : TrueOutlineOf(placemark, isMarkShown)) compare(position, drawnLine);
+      for (const TruePosition& truePosition : TrueOutlineOf(placemark, isMarkShown))
+        addErrorAt(truePosition, drawnLine);
   }
 
-  std::string FindWrongStatement(const PlacemarkRef& placemark) const {
+  std::string FindWrongInfo(const PlacemarkRef& placemark) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
+    const auto* pointGeometry = dynamic_cast<const PointGeometry*>(record.Geometry.get());
     const auto* pointData = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
-    const std::vector<PointGeometry> vertices = point ? std::vector{*point} : VerticesOf(record);
-    float topHeight = -std::numeric_limits<float>::infinity();  // metres above the ground
+    const std::vector<PointGeometry> vertices = pointGeometry ? std::vector{*pointGeometry} : VerticesOf(record);
+    float recordedTopHeight = -std::numeric_limits<float>::infinity();  // metres above the ground
     bool isObjectNear = false;
     for (const PointGeometry& vertex : vertices) {
       const Vector3 position = ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)},
                                                 record.AltitudeMode == AltitudeMode::Absolute);
       isObjectNear = isObjectNear || IsNearUser(position);
-      topHeight = std::max(topHeight, record.AltitudeMode == AltitudeMode::Absolute
-                                          ? position.y - _walk.WithHeightAboveOrigin(SkipY(position)).y
-                                          : position.y);
+      recordedTopHeight = std::max(recordedTopHeight, record.AltitudeMode == AltitudeMode::Absolute
+                                                          ? position.y - _walk.WithHeightAboveOrigin(SkipY(position)).y
+                                                          : position.y);
     }
-    if (!isObjectNear || (point && !pointData)) return {};
+    if (!isObjectNear || (pointGeometry && !pointData)) return {};
     const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
-    if (const std::string statement = FindWrongDepth(placemark, name); !statement.empty()) return statement;
+    if (const std::string errorText = FindWrongDepth(placemark, name); !errorText.empty()) return errorText;
     if (pointData && pointData->PointSubtype() == PointSubtype::Manhole) {
       if (!placemark.Placemark().IsActive()) return {};  // a manhole gets its depth when it becomes visible
       const auto* depthMarker = placemark.Placemark().GetInChildren<DepthMarker>(true);
       const float shownTopHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
           depthMarker->Object().Position(), *placemark.PlacemarkRoot);
-      return std::abs(shownTopHeight - topHeight) < MIN_HEIGHT_ERROR
+      return std::abs(shownTopHeight - recordedTopHeight) < MIN_HEIGHT_ERROR
                  ? ""
                  : Format("{0} is shown to reach {1:F2} m above the ground, not {2:F2} m", name, shownTopHeight,
-                          topHeight);
+                          recordedTopHeight);
     }
     if (const auto* objectData = dynamic_cast<const ObjectPointDataViewModel*>(pointData))
-      topHeight += static_cast<float>(std::max(objectData->BoundingBoxHeight.value_or(0), 0.0));
-    if (std::abs(topHeight) < MIN_HEIGHT_ERROR || placemark.IsUnderground() == (topHeight < 0)) return {};
-    return Format("{0} reaches {1:F2} m above the ground, but counts as {2}", name, topHeight,
+      recordedTopHeight += static_cast<float>(std::max(objectData->BoundingBoxHeight.value_or(0), 0.0));
+    if (std::abs(recordedTopHeight) < MIN_HEIGHT_ERROR || placemark.IsUnderground() == (recordedTopHeight < 0))
+      return {};
+    return Format("{0} reaches {1:F2} m above the ground, but counts as {2}", name, recordedTopHeight,
                   placemark.IsUnderground() ? "underground" : "above the ground");
   }
 
@@ -143,21 +146,21 @@ class SceneComparison {
     bool IsAltitudeAbsolute = false;
   };
 
-  // Checks the shown depth of a pipe or cable, which is the depth of its top. Returns the wrong statement, or an empty
-  // text.
+  // Checks the shown depth of a pipe or cable, which is the depth of its top. Returns a description of the error, or
+  // an empty text.
   std::string FindWrongDepth(const PlacemarkRef& placemark, const std::string& name) const {
     const auto* lineRenderer = placemark.Placemark().Get<AbstractLineRenderer>();
     if (!lineRenderer || !placemark.Placemark().IsActive() ||
         !PlacemarkLoader::HasAltitude(*placemark.PlacemarkViewModel))
       return {};
-    for (const TruePosition& position : TrueOutlineOf(placemark, false)) {
-      if (!IsNearUser(position.Position)) continue;
-      const Vector3 horizontalPosition = SkipY(position.Position),
-                    groundPosition = position.IsAltitudeAbsolute ? _walk.WithHeightAboveOrigin(horizontalPosition)
-                                                                 : AddShownGroundHeight(horizontalPosition);
-      const float trueTopHeight = position.Position.y - groundPosition.y + lineRenderer->TopHeightAboveLine();
+    for (const TruePosition& truePosition : TrueOutlineOf(placemark, false)) {
+      if (!IsNearUser(truePosition.Position)) continue;
+      const Vector3 horizontalPosition = SkipY(truePosition.Position),
+                    groundPosition = truePosition.IsAltitudeAbsolute ? _walk.WithHeightAboveOrigin(horizontalPosition)
+                                                                     : AddShownGroundHeight(horizontalPosition);
+      const float trueTopHeight = truePosition.Position.y - groundPosition.y + lineRenderer->TopHeightAboveLine();
       const float shownTopHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
-          lineRenderer->FindTopNear(_transform.WorldPositionOf(position.Position), true), *placemark.PlacemarkRoot);
+          lineRenderer->FindTopNear(_transform.WorldPositionOf(truePosition.Position), true), *placemark.PlacemarkRoot);
       if (std::abs(shownTopHeight - trueTopHeight) >= MIN_HEIGHT_ERROR)
         return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, shownTopHeight,
                       trueTopHeight);
@@ -181,19 +184,19 @@ class SceneComparison {
     return glm::length(SkipY(position - _userPosition)) <= COMPARISON_RADIUS;
   }
 
-  // Compares the positions of labels. In the scene modes Projections and ProjectionsOnly, labels must be on the ground,
-  // otherwise on their objects. The object itself is compared elsewhere.
+  // Adds the errors of an object's labels. In the scene modes Projections and ProjectionsOnly, labels must be on the
+  // ground, otherwise on their objects.
   void AddLabelErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
     const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
     const bool areLabelsOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
     for (const auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>()) {
       const Vector3 labelPosition = label->VisibleParts().Position(),
-                    position = _transform.StreetPositionOf(labelPosition);
-      if (!IsNearUser(position)) continue;
-      const Vector3 error = areLabelsOnGround
-                                ? position - AddShownGroundHeight(SkipY(position))
-                                : _transform.ToStreet(labelPosition - ExpectedLabelPosition(placemark, labelPosition));
-      errors.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), error,
+                    streetPosition = _transform.StreetPositionOf(labelPosition);
+      if (!IsNearUser(streetPosition)) continue;
+      const Vector3 labelError =
+          areLabelsOnGround ? streetPosition - AddShownGroundHeight(SkipY(streetPosition))
+                            : _transform.ToStreet(labelPosition - ExpectedLabelPosition(placemark, labelPosition));
+      errors.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), labelError,
                         !areLabelsOnGround && placemark.IsAbsoluteElevation});
     }
   }
@@ -220,17 +223,17 @@ class SceneComparison {
 
   TruePosition TruePointOf(const PlacemarkRef& placemark, bool isOnGround) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const GeoCoordinate position(record.Latitude, record.Longitude);
-    if (const auto height = isOnGround ? 0 : FixedHeight(record))
-      return TruePositionOf({position.Latitude, position.Longitude, *height}, false);
+    const GeoCoordinate geoPosition(record.Latitude, record.Longitude);
+    if (const auto fixedHeight = isOnGround ? 0 : FixedHeight(record))
+      return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, *fixedHeight}, false);
     const PlacemarkFullDataViewModel* actualPlacemark = ActualPlacemarkOf(record);
-    if (actualPlacemark &&
-        GpsUtils::GetDistance(position, {actualPlacemark->Latitude, actualPlacemark->Longitude}) < SAME_POSITION_METRES)
-      return TruePositionOf({position.Latitude, position.Longitude, actualPlacemark->Altitude.value_or(0)},
+    if (actualPlacemark && GpsUtils::GetDistance(geoPosition, {actualPlacemark->Latitude, actualPlacemark->Longitude}) <
+                               SAME_POSITION_METRES)
+      return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, actualPlacemark->Altitude.value_or(0)},
                             actualPlacemark->AltitudeMode == AltitudeMode::Absolute);
     const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
     const double altitude = record.GetAltitudeOrDefault(point ? point->Altitude : std::nullopt);
-    return TruePositionOf({position.Latitude, position.Longitude, altitude}, placemark.IsAbsoluteElevation);
+    return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, altitude}, placemark.IsAbsoluteElevation);
   }
 
   std::vector<TruePosition> TrueOutlineOf(const PlacemarkRef& placemark, bool isOnGround) const {
@@ -271,17 +274,19 @@ class SceneComparison {
     return positions;
   }
 
-  // Returns the height of a line that passes over this position, or std::nullopt.
-  static std::optional<float> LineHeightAt(const std::vector<Vector3>& line, const Vector3& position) {
-    for (std::size_t i = 1; i < line.size(); ++i) {
-      const Vector3 start = line[i - 1], segment = line[i] - start, horizontalSegment = SkipY(segment);
+  // Returns the height of the line where, seen from above, it passes through this position. std::nullopt if it does
+  // not.
+  static std::optional<float> LineHeightAt(const std::vector<Vector3>& linePoints, const Vector3& position) {
+    for (std::size_t i = 1; i < linePoints.size(); ++i) {
+      const Vector3 segmentStart = linePoints[i - 1], segment = linePoints[i] - segmentStart,
+                    horizontalSegment = SkipY(segment);
       const float squaredLength = glm::dot(horizontalSegment, horizontalSegment);
       const float ratioAlongSegment =
           squaredLength > 0
-              ? std::clamp(glm::dot(SkipY(position - start), horizontalSegment) / squaredLength, 0.0f, 1.0f)
+              ? std::clamp(glm::dot(SkipY(position - segmentStart), horizontalSegment) / squaredLength, 0.0f, 1.0f)
               : 0;
-      const Vector3 nearest = start + segment * ratioAlongSegment;
-      if (glm::distance(SkipY(nearest), SkipY(position)) < SAME_POSITION_METRES) return nearest.y;
+      const Vector3 nearestPoint = segmentStart + segment * ratioAlongSegment;
+      if (glm::distance(SkipY(nearestPoint), SkipY(position)) < SAME_POSITION_METRES) return nearestPoint.y;
     }
     return {};
   }
@@ -346,8 +351,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
 std::string FindWrongObjectInfo(const SimulatedWalk& walk) {
   const SceneComparison sceneComparison(walk);
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-    if (const std::string statement = sceneComparison.FindWrongStatement(*placemark); !statement.empty())
-      return statement;
+    if (const std::string errorText = sceneComparison.FindWrongInfo(*placemark); !errorText.empty()) return errorText;
   return {};
 }
 

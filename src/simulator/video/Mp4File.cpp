@@ -15,7 +15,7 @@ extern "C" {
 namespace plom {
 namespace {
 
-void CheckResult(int result, const char* operation) {
+void ThrowIfFailed(int result, const char* operation) {
   if (result < 0) throw std::runtime_error(std::string("The video cannot be recorded: ") + operation + " failed.");
 }
 
@@ -40,7 +40,7 @@ class Mp4File : public IMp4File {
     const int width = format.Width, height = format.Height;
     if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");
     AVFormatContext* container = nullptr;
-    CheckResult(avformat_alloc_output_context2(&container, nullptr, "mp4", path.c_str()), "opening the file");
+    ThrowIfFailed(avformat_alloc_output_context2(&container, nullptr, "mp4", path.c_str()), "opening the file");
     _container.reset(container);
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_H264);
     if (!codec) codec = avcodec_find_encoder(AV_CODEC_ID_MPEG4);
@@ -62,24 +62,26 @@ class Mp4File : public IMp4File {
     _videoFrame->format = AV_PIX_FMT_YUV420P;
     _videoFrame->width = width;
     _videoFrame->height = height;
-    CheckResult(av_frame_get_buffer(_videoFrame.get(), 0), "preparing a frame");
+    ThrowIfFailed(av_frame_get_buffer(_videoFrame.get(), 0), "preparing a frame");
     if (format.SamplesPerSecond > 0) OpenSound(format.SamplesPerSecond, format.Channels);
-    CheckResult(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
-    CheckResult(avformat_write_header(_container.get(), nullptr), "writing the file");
+    ThrowIfFailed(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
+    ThrowIfFailed(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
 
   void AddFrame(const FrameView& frame, double seconds) override {
     _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA,
                                        _videoFrame->width, _videoFrame->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
                                        nullptr, nullptr, nullptr));
-    CheckResult(av_frame_make_writable(_videoFrame.get()), "preparing a frame");
-    const int rowBytes = frame.Width * 4;  // the first row of the image is at the bottom
+    ThrowIfFailed(av_frame_make_writable(_videoFrame.get()), "preparing a frame");
+    // The first row of frame.Rgba is the bottom of the image. So the scaler starts at the last row and goes backwards.
+    const int rowBytes = frame.Width * 4;
     const std::uint8_t* topRow[]{frame.Rgba.data() + static_cast<std::ptrdiff_t>(rowBytes) * (frame.Height - 1)};
     const int stride[]{-rowBytes};
     sws_scale(_scaler.get(), topRow, stride, 0, frame.Height, _videoFrame->data, _videoFrame->linesize);
     _videoFrame->pts = std::max(_lastFrameMilliseconds + 1, static_cast<std::int64_t>(seconds * 1000));
     _lastFrameMilliseconds = _videoFrame->pts;
-    // Requests key frames by time: the encoder only counts frames, so a slow phone would have too few.
+    // Requests key frames by time, because the encoder places them by the number of frames: if the phone draws few
+    // frames per second, they would be too far apart.
     const bool isKeyFrame = _secondsBetweenKeyFrames > 0 && seconds >= _nextKeyFrameAt;
     _videoFrame->pict_type = isKeyFrame ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     if (isKeyFrame) _nextKeyFrameAt = seconds + _secondsBetweenKeyFrames;
@@ -102,8 +104,8 @@ class Mp4File : public IMp4File {
       if (_pendingSamples.size() >= channelCount) WriteSound(_pendingSamples.size() / channelCount, channelCount);
       Encode(_sound, nullptr);
     }
-    CheckResult(av_write_trailer(_container.get()), "finishing the file");
-    CheckResult(avio_closep(&_container->pb), "finishing the file");
+    ThrowIfFailed(av_write_trailer(_container.get()), "finishing the file");
+    ThrowIfFailed(avio_closep(&_container->pb), "finishing the file");
   }
 
  private:
@@ -116,10 +118,10 @@ class Mp4File : public IMp4File {
 
   void OpenEncoder(Track& track) {
     if (_container->oformat->flags & AVFMT_GLOBALHEADER) track.Codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-    CheckResult(avcodec_open2(track.Codec.get(), track.Codec->codec, nullptr), "starting the encoder");
+    ThrowIfFailed(avcodec_open2(track.Codec.get(), track.Codec->codec, nullptr), "starting the encoder");
     track.Stream = avformat_new_stream(_container.get(), nullptr);
     track.Stream->time_base = track.Codec->time_base;
-    CheckResult(avcodec_parameters_from_context(track.Stream->codecpar, track.Codec.get()), "starting the encoder");
+    ThrowIfFailed(avcodec_parameters_from_context(track.Stream->codecpar, track.Codec.get()), "starting the encoder");
   }
 
   void OpenSound(int samplesPerSecond, int channelCount) {
@@ -139,7 +141,7 @@ class Mp4File : public IMp4File {
     frame->nb_samples = static_cast<int>(samplesPerBlock);
     frame->sample_rate = _sound.Codec->sample_rate;
     av_channel_layout_copy(&frame->ch_layout, &_sound.Codec->ch_layout);
-    CheckResult(av_frame_get_buffer(frame.get(), 0), "preparing sound");
+    ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "preparing sound");
     for (std::size_t c = 0; c < channelCount; ++c)
       for (std::size_t i = 0; i < samplesPerBlock; ++i)
         reinterpret_cast<float*>(frame->data[c])[i] = _pendingSamples[i * channelCount + c];
@@ -150,12 +152,12 @@ class Mp4File : public IMp4File {
   }
 
   void Encode(Track& track, const AVFrame* frame) {
-    CheckResult(avcodec_send_frame(track.Codec.get(), frame), "encoding");
+    ThrowIfFailed(avcodec_send_frame(track.Codec.get(), frame), "encoding");
     const Owned<AVPacket> packet(av_packet_alloc());
     while (avcodec_receive_packet(track.Codec.get(), packet.get()) == 0) {
       av_packet_rescale_ts(packet.get(), track.Codec->time_base, track.Stream->time_base);
       packet->stream_index = track.Stream->index;
-      CheckResult(av_interleaved_write_frame(_container.get(), packet.get()), "writing the file");
+      ThrowIfFailed(av_interleaved_write_frame(_container.get(), packet.get()), "writing the file");
     }
   }
 

@@ -1,5 +1,5 @@
-// The interface of the video module, which writes MP4 files. The module is loaded for the first video only, because its
-// encoder needs eighty libraries.
+// The interface of the video module, which writes MP4 files. The programs load this module only when the first video
+// starts, because its encoder needs eighty libraries.
 #pragma once
 
 #include <filesystem>

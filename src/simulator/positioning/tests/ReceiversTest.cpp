@@ -43,8 +43,8 @@ struct NoUndulation : IGeoidUndulationDetector {
 class ReceiversTest : public ::testing::Test {
  protected:
   void StartPhone(const std::string& scenario) {
-    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
-    (void)hasLog;
+    static const bool isLogFactorySet = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)isLogFactorySet;
     Phone = std::make_unique<SimulatedPhone>(Scenario(Folder.Write("a.scenario", scenario)), Folder.Path, "", false);
     Phone->Install(false);
     SimulatedPositioning::AddTo(*Phone, [this] { return AntennaOffset; });
@@ -216,8 +216,9 @@ TEST_F(ReceiversTest, ReconnectsWithinTenSecondsAfterLoss) {
   EXPECT_TRUE(ReadsValidFixWithin(10));
 }
 
-// The companion application stops. Its last position must not be used any more, also not after the next connection.
-TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanion) {
+// The companion application stops after 30 s. From 25 s later on, its last position must not be used any more, also not
+// after a new connection.
+TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanionApp) {
   StartPhone(std::string(ALL_RECEIVERS) + "silence extras 30 90\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration);
   ASSERT_TRUE(ReadsValidFixWithin(15));
@@ -267,8 +268,8 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   ASSERT_TRUE(waitForOffsetCount(3));
   EXPECT_NEAR(networkSecondsAhead(), 0.077, 1e-9);
 
-  // If an offset is very different from the last one, the next request follows soon. The new offset is used only if
-  // this request confirms it, because then the phone's clock was really set.
+  // If the network time's offset from the phone's clock has changed a lot, the next request follows soon. The new
+  // offset is used only if this request confirms it, because then the phone's clock was really set.
   TimeServer.SetSecondsAhead(3);
   ASSERT_TRUE(waitForOffsetCount(4));
   TimeServer.SetSecondsAhead(0.08);
