@@ -36,9 +36,9 @@ struct PhoneProgram {
   std::vector<ScriptCommand> Commands;  // the program's own commands for scripts
 };
 
-// Creates the phone and the engine, builds the program's scene, and runs until the application quits, the script ends or
-// the window is closed. Returns the exit code of the process: 0, 1 if the script fails, or 2 for an error on the command
-// line or in a file.
+// Creates the phone and the engine, builds the program's scene, and runs until the application quits, the script ends
+// or the window is closed. Returns the exit code of the process: 0, 1 if the script fails, or 2 for an error on the
+// command line or in a file.
 int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program);
 
 }  // namespace plom
