@@ -9,14 +9,14 @@
 namespace plom {
 
 struct RunningApplication {
-  // If a path is empty, the demo's own site or scenario is used. `options` is the content of the file options.json.
-  explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
-                              const std::string& options = {})
-      : Server({.Site = site}) {
-    if (!options.empty()) Folder.Write("options.json", options);
+  // If a path is empty, the demo's own site or scenario is used. optionsJson is the content of options.json.
+  explicit RunningApplication(const std::filesystem::path& sitePath = {},
+                              const std::filesystem::path& scenarioPath = {}, const std::string& optionsJson = {})
+      : Server({.Site = sitePath}) {
+    if (!optionsJson.empty()) Folder.Write("options.json", optionsJson);
     PhoneSetup setup{.DataFolder = Folder.Path,
                      .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
-    if (!scenario.empty()) setup.ScenarioPath = scenario;
+    if (!scenarioPath.empty()) setup.ScenarioPath = scenarioPath;
     PrepareApplication(Server, TimeServer);
     StartApplication(Rig, Phone, setup);
   }
@@ -35,31 +35,31 @@ struct RunningApplication {
 // Returns the processor time that this thread needs for the action, without waiting times.
 template <class Action>
 double CpuMillisecondsOf(Action&& action) {
-  const auto cpuMilliseconds = [] {
+  const auto readCpuMilliseconds = [] {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
   };
-  const double start = cpuMilliseconds();
+  const double start = readCpuMilliseconds();
   action();
-  return cpuMilliseconds() - start;
+  return readCpuMilliseconds() - start;
 }
 inline double CpuMillisecondsOfFrames(RunningApplication& application, int frameCount = 1) {
   return CpuMillisecondsOf([&] { application.Rig.RunFrames(frameCount); });
 }
 
-// Milliseconds of processor time: for the longest frame, and for all frames until the log has a given text.
+// Processor time of the longest frame, and of all frames together.
 struct FrameTimes {
-  double Longest = 0, Total = 0;
+  double LongestMilliseconds = 0, TotalMilliseconds = 0;
 };
 inline FrameTimes MeasureFramesUntilLogged(RunningApplication& application, std::string_view logText) {
-  FrameTimes times;
+  FrameTimes frameTimes;
   while (application.Rig.LogCount(logText) == 0) {
-    const double milliseconds = CpuMillisecondsOfFrames(application);
-    times.Longest = std::max(times.Longest, milliseconds);
-    times.Total += milliseconds;
+    const double frameMilliseconds = CpuMillisecondsOfFrames(application);
+    frameTimes.LongestMilliseconds = std::max(frameTimes.LongestMilliseconds, frameMilliseconds);
+    frameTimes.TotalMilliseconds += frameMilliseconds;
   }
-  return times;
+  return frameTimes;
 }
 
 }  // namespace plom

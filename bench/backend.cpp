@@ -1,4 +1,4 @@
-// Receives 20,000 placemarks (about 15 MB) over HTTP while the frame loop runs. How long is the longest frame?
+// Measures how long it takes to receive 20,000 placemarks over HTTP, and the longest frame meanwhile.
 #include <benchmark/benchmark.h>
 #include <httplib.h>
 
@@ -23,9 +23,9 @@ std::string CreateSearchResponse() {
     placemark->MainColor = "#0080FF";
     placemark->ObjectType = ObjectType::Line;
     placemark->GeometryType = GeometryType::Line;
-    auto line = std::make_shared<LineGeometry>();
-    line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
-    placemark->Geometry = line;
+    auto geometry = std::make_shared<LineGeometry>();
+    geometry->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+    placemark->Geometry = geometry;
     result.PlacemarkBaseDataList.push_back(placemark);
   }
   return ToJson(result);
@@ -65,20 +65,20 @@ void ReceivePlacemarks(benchmark::State& state) {
   Engine engine;
   auto& routineHost = SceneObject::Create("Host")->Add<RoutineHost>();
   const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<FakeSession>());
-  double longestFrame = 0;
+  double longestFrameSeconds = 0;
   for (auto _ : state) {
-    const auto search = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
-    RunCoroutine(search, routineHost);
-    while (!search.IsCompleted()) {
-      const double start = CurrentClock().MonotonicSeconds();
+    const auto searchTask = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+    RunCoroutine(searchTask, routineHost);
+    while (!searchTask.IsCompleted()) {
+      const double frameStart = CurrentClock().MonotonicSeconds();
       engine.RunFrame();
-      longestFrame = std::max(longestFrame, CurrentClock().MonotonicSeconds() - start);
+      longestFrameSeconds = std::max(longestFrameSeconds, CurrentClock().MonotonicSeconds() - frameStart);
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
-    if (search.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
+    if (searchTask.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
   }
   state.counters["MB"] = static_cast<double>(json.size()) / 1e6;
-  state.counters["longest frame ms"] = longestFrame * 1e3;
+  state.counters["longest frame ms"] = longestFrameSeconds * 1e3;
   server.stop();
   serverThread.join();
 }

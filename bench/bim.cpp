@@ -1,5 +1,6 @@
-// Converts a building model of 200,000 triangles to scene objects, for each file format. Compares this with only
-// copying the bytes. Also measures the longest frame while the application builds such a model.
+// Measures how long it takes to convert a building model of 200,000 triangles to scene objects, for each file format,
+// and for comparison, how long a copy of the mesh file takes. Also measures the frames while the application loads such
+// a model.
 #include <benchmark/benchmark.h>
 
 #include "DemoBuilding.h"
@@ -46,8 +47,8 @@ void ConvertModel(benchmark::State& state) {
       for (const ConvertedMesh& mesh : conversion()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)
-          for (const TextureMap& map : material.TextureMaps)
-            if (map.Texture) benchmark::DoNotOptimize(map.Texture->Pixels().Rgba.data());
+          for (const TextureMap& textureMap : material.TextureMaps)
+            if (textureMap.Texture) benchmark::DoNotOptimize(textureMap.Texture->Pixels().Rgba.data());
       }
     state.PauseTiming();
     DestroyNow(root);
@@ -85,8 +86,8 @@ void LoadModelInApplication(benchmark::State& state) {
     if (!application.RunUntilLogged("LOAD START")) return state.SkipWithError("The models are not loaded.");
     const FrameTimes frameTimes = MeasureFramesUntilLogged(application, "LOAD FINISHED");
     if (application.Rig.LogCount("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
-    state.SetIterationTime(frameTimes.Total / 1000);
-    state.counters["longest_frame_ms"] = frameTimes.Longest;
+    state.SetIterationTime(frameTimes.TotalMilliseconds / 1000);
+    state.counters["longest_frame_ms"] = frameTimes.LongestMilliseconds;
   }
 }
 BENCHMARK(LoadModelInApplication)

@@ -12,18 +12,18 @@ namespace {
 
 using namespace plom;
 
-void FillScene(int count, bool hasOwnMeshes = false) {
+void FillScene(int objectCount, bool hasOwnMeshes = false) {
   const auto camera = SceneObject::Create("eye");
   camera->Add<Camera>();
   const auto materials = [] {
-    std::vector<MaterialPtr> created;
+    std::vector<MaterialPtr> newMaterials;
     for (int i = 0; i < 10; ++i) {
-      created.push_back(std::make_shared<Material>("Standard"));
-      created.back()->SetMainColour({i / 10.0f, 1, 0, 1});
+      newMaterials.push_back(std::make_shared<Material>("Standard"));
+      newMaterials.back()->SetMainColour({i / 10.0f, 1, 0, 1});
     }
-    return created;
+    return newMaterials;
   }();
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < objectCount; ++i) {
     const auto object = SceneObject::Create("thing");
     object->SetPosition({i % 71 - 35, i / 71 - 35, 100});
     auto& renderer = object->Add<MeshRenderer>();

@@ -11,21 +11,21 @@ namespace {
 constexpr double LATITUDE = 51.5, LONGITUDE = -0.12, HEIGHT = 20;
 
 void ToEnu(benchmark::State& state) {
-  const plom::EnuFrame frame(LATITUDE, LONGITUDE, HEIGHT);
+  const plom::EnuFrame enuFrame(LATITUDE, LONGITUDE, HEIGHT);
   double latitudeOffset = 0;
   for (auto _ : state) {
     latitudeOffset += 1e-9;
-    benchmark::DoNotOptimize(frame.FromGeodetic(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT));
+    benchmark::DoNotOptimize(enuFrame.FromGeodetic(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT));
   }
 }
 BENCHMARK(ToEnu);
 
 void ToEnuByLibrary(benchmark::State& state) {
-  const GeographicLib::LocalCartesian frame(LATITUDE, LONGITUDE, HEIGHT);
+  const GeographicLib::LocalCartesian enuFrame(LATITUDE, LONGITUDE, HEIGHT);
   double latitudeOffset = 0, east, north, up;
   for (auto _ : state) {
     latitudeOffset += 1e-9;
-    frame.Forward(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT, east, north, up);
+    enuFrame.Forward(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT, east, north, up);
     benchmark::DoNotOptimize(east);
   }
 }

@@ -7,7 +7,7 @@
 
 namespace {
 
-const std::string& SearchResponse() {
+const std::string& SearchResponseJson() {
   static const std::string response = [] {
     plom::PlacemarksSearchResult result;
     for (int i = 0; i < 10000; ++i) {
@@ -21,9 +21,9 @@ const std::string& SearchResponse() {
       placemark->Longitude = -0.12 + i * 1.3e-7;
       placemark->ObjectType = plom::ObjectType::Line;
       placemark->GeometryType = plom::GeometryType::Line;
-      auto line = std::make_shared<plom::LineGeometry>();
-      line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
-      placemark->Geometry = line;
+      auto geometry = std::make_shared<plom::LineGeometry>();
+      geometry->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+      placemark->Geometry = geometry;
       placemark->ObjectTypeData = std::make_shared<plom::PipeLineDataViewModel>();
       placemark->ObjectTypeData->ObjectType = plom::ObjectType::Line;
       result.PlacemarkBaseDataList.push_back(placemark);
@@ -36,7 +36,7 @@ const std::string& SearchResponse() {
 }
 
 void ParseJsonOnly(benchmark::State& state) {
-  const std::string& response = SearchResponse();
+  const std::string& response = SearchResponseJson();
   for (auto _ : state) {
     simdjson::dom::parser parser;
     benchmark::DoNotOptimize(parser.parse(response).error());
@@ -46,7 +46,7 @@ void ParseJsonOnly(benchmark::State& state) {
 BENCHMARK(ParseJsonOnly)->Unit(benchmark::kMillisecond);
 
 void ReadRecords(benchmark::State& state) {
-  const std::string& response = SearchResponse();
+  const std::string& response = SearchResponseJson();
   for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(response));
   state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
 }

@@ -10,18 +10,19 @@ namespace {
 using namespace plom;
 
 MeshPtr CreateTerrainMesh(int sideLength) {
-  MeshData data;
+  MeshData meshData;
   for (int z = 0; z <= sideLength; ++z)
-    for (int x = 0; x <= sideLength; ++x) data.Positions.emplace_back(x, std::sin(x * 0.1f) * std::cos(z * 0.1f), z);
+    for (int x = 0; x <= sideLength; ++x)
+      meshData.Positions.emplace_back(x, std::sin(x * 0.1f) * std::cos(z * 0.1f), z);
   const auto verticesPerRow = static_cast<std::uint32_t>(sideLength + 1);
   for (std::uint32_t z = 0; z + 1 < verticesPerRow; ++z)
     for (std::uint32_t x = 0; x + 1 < verticesPerRow; ++x) {
       const std::uint32_t cornerIndex = z * verticesPerRow + x;
       for (const std::uint32_t index : {cornerIndex, cornerIndex + verticesPerRow, cornerIndex + verticesPerRow + 1,
                                         cornerIndex, cornerIndex + verticesPerRow + 1, cornerIndex + 1})
-        data.Indices().push_back(index);
+        meshData.Indices().push_back(index);
     }
-  return std::make_shared<Mesh>(std::move(data));
+  return std::make_shared<Mesh>(std::move(meshData));
 }
 
 void RayAgainstTerrain(benchmark::State& state) {
@@ -43,37 +44,39 @@ void BuildTerrainTree(benchmark::State& state) {
   auto& collider = SceneObject::Create("terrain")->Add<MeshCollider>();
   const MeshPtr mesh = CreateTerrainMesh(317);
   collider.SetMesh(mesh);
-  const MeshData data = mesh->Data();
+  const MeshData meshData = mesh->Data();
   RayHit hit;
   for (auto _ : state) {
     state.PauseTiming();
-    mesh->SetData(data);
+    mesh->SetData(meshData);
     state.ResumeTiming();
     benchmark::DoNotOptimize(CastRay({{150, 2, 150}, -UP}, 1000, ALL_LAYERS, hit));
   }
 }
 BENCHMARK(BuildTerrainTree)->Unit(benchmark::kMillisecond);
 
-// Measures the first ray cast against a pipe. With rounded bends, a pipe of 1,000 vertices has about 10,000 rings.
+// Measures the first ray cast against a new pipe. The argument is the number of vertex rings in its mesh: about 10,000
+// for a pipe of 1,000 vertices, because bends are rounded.
 void FirstRayAgainstPipe(benchmark::State& state) {
   TestRig rig;
   constexpr std::uint32_t SIDE_COUNT = 3;
   const auto ringCount = static_cast<std::uint32_t>(state.range(0));
-  MeshData data;
+  MeshData meshData;
   for (std::uint32_t ring = 0; ring < ringCount; ++ring)
     for (std::uint32_t side = 0; side < SIDE_COUNT; ++side) {
-      const float distance = static_cast<float>(ring) * 0.3f, angle = 2.1f * static_cast<float>(side);
-      data.Positions.emplace_back(distance + std::sin(angle), std::cos(angle), 50 * std::sin(distance / 30));
+      const float distanceAlongPipe = static_cast<float>(ring) * 0.3f, angle = 2.1f * static_cast<float>(side);
+      meshData.Positions.emplace_back(distanceAlongPipe + std::sin(angle), std::cos(angle),
+                                      50 * std::sin(distanceAlongPipe / 30));
       const std::uint32_t index0 = ring * SIDE_COUNT + side, index1 = ring * SIDE_COUNT + (side + 1) % SIDE_COUNT;
       if (ring + 1 < ringCount)
-        data.Indices().insert(data.Indices().end(),
-                              {index0, index1, index0 + SIDE_COUNT, index0 + SIDE_COUNT, index1, index1 + SIDE_COUNT});
+        meshData.Indices().insert(meshData.Indices().end(), {index0, index1, index0 + SIDE_COUNT, index0 + SIDE_COUNT,
+                                                             index1, index1 + SIDE_COUNT});
     }
   auto& collider = SceneObject::Create("pipe")->Add<MeshCollider>();
   RayHit hit;
   for (auto _ : state) {
     state.PauseTiming();
-    collider.SetMesh(std::make_shared<Mesh>(data));
+    collider.SetMesh(std::make_shared<Mesh>(meshData));
     state.ResumeTiming();
     benchmark::DoNotOptimize(CastRay({{30, 10, 50 * std::sin(1.0f)}, -UP}, 1000, ALL_LAYERS, hit));
   }

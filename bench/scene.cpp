@@ -28,7 +28,7 @@ double MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
-constexpr int MODE_CHANGE_FRAMES = 400;  // enough for all placemarks to change to another mode
+constexpr int MODE_CHANGE_FRAMES = 400;  // enough for all placemarks to change to another display mode
 
 // Creates a site with 5,000 placemarks round the user, and with additional layers that are empty.
 std::filesystem::path CreateSiteWith5000Placemarks(const TemporaryFolder& folder, int emptyLayerCount = 0) {
@@ -55,9 +55,9 @@ void Build5000Placemarks(benchmark::State& state) {
     if (!application.RunUntilLogged("placemarks from server"))
       return state.SkipWithError("The placemarks did not come.");
     const FrameTimes buildTimes = MeasureFramesUntilLogged(application, "End load scene");
-    state.SetIterationTime(buildTimes.Total / 1000);
-    state.counters["longest_frame_ms"] = buildTimes.Longest;
-    state.counters["us_per_placemark"] = buildTimes.Total * 1000 / 5000;
+    state.SetIterationTime(buildTimes.TotalMilliseconds / 1000);
+    state.counters["longest_frame_ms"] = buildTimes.LongestMilliseconds;
+    state.counters["us_per_placemark"] = buildTimes.TotalMilliseconds * 1000 / 5000;
 
     application.Rig.RunFrames(30);
     constexpr int FRAME_COUNT = 300;
@@ -76,7 +76,8 @@ void Build5000Placemarks(benchmark::State& state) {
     TruePose pose = application.Phone->Walk->CurrentPose();
     pose.Position += Vector3(50, 0, 0);
     application.Phone->Walk->PlacePhone(pose);
-    state.counters["longest_frame_walking_ms"] = MeasureFramesUntilLogged(application, "Scene preload end").Longest;
+    state.counters["longest_frame_walking_ms"] =
+        MeasureFramesUntilLogged(application, "Scene preload end").LongestMilliseconds;
   }
 }
 BENCHMARK(Build5000Placemarks)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -90,15 +91,15 @@ bool IsPipeNearUser() {
         const SceneObject& placemarkObject = placemark->Placemark();
         const auto* pipe = placemarkObject.Get<AbstractLineRenderer>();
         return pipe && pipe->IsBuilt() && std::ranges::any_of(pipe->Vertices(), [&](const Vector3& vertex) {
-                 const Vector3 offset = placemarkObject.ToWorld(vertex) - cameraPosition;
-                 return std::hypot(offset.x, offset.z) <= MAX_PIPE_DISTANCE;
+                 const Vector3 offsetFromCamera = placemarkObject.ToWorld(vertex) - cameraPosition;
+                 return std::hypot(offsetFromCamera.x, offsetFromCamera.z) <= MAX_PIPE_DISTANCE;
                });
       });
 }
 
 double HeapKilobytes() {
-  const auto heap = mallinfo2();
-  return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
+  const auto heapStatistics = mallinfo2();
+  return static_cast<double>(heapStatistics.uordblks + heapStatistics.hblkhd) / 1024;
 }
 
 // The user walks 200 m along a street. There are always 10,000 placemarks round the user. The argument is the number of
@@ -150,23 +151,23 @@ BENCHMARK(WalkDenseStreet)
 // Creates the site of the dense street with placemarkCount placemarks round the user.
 std::filesystem::path CreateDenseSite(const TemporaryFolder& folder, int placemarkCount) {
   const auto scenarioFolder = ResourceFolder().parent_path() / "scenarios";
-  const double spacing = 0.95 * 10000 / placemarkCount;  // metres
-  std::string site = ReadFile(scenarioFolder / "dense-street.site");
-  site = Replace(site, "street dense", "street " + (scenarioFolder / "dense").string());
-  return folder.Write("dense.site", Replace(site, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
+  const double spacing = 0.95 * 10000 / placemarkCount;  // metres; 0.95 m for 10,000 placemarks
+  std::string siteText = ReadFile(scenarioFolder / "dense-street.site");
+  siteText = Replace(siteText, "street dense", "street " + (scenarioFolder / "dense").string());
+  return folder.Write("dense.site", Replace(siteText, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
 }
 
 // The user walks with a receiver. Measures frames, including drawing: first with all placemarks complete, then while
-// the next placemarks are loaded. GALLIUM_NOOP=1 skips the work of the software driver.
+// the next placemarks are loaded. The environment variable GALLIUM_NOOP=1 skips the work of the software driver.
 void WalkWithReceiver(benchmark::State& state) {
   constexpr double FRAME_SECONDS = 1.0 / 30;
   for (auto _ : state) {
     const TemporaryFolder folder;
-    const auto scenario = folder.Write("walk.scenario",
-                                       "site 51.50070 -0.12460 46.0\nslope 0.03 -0.004\nwalk 0 -100 0 90 20\n"
-                                       "walk 150 -100 0 90 20\nwalk 210 -22 0 90 20\nar-drift 0.0005 0.005\n"
-                                       "location 0.03 0.4 1\ncompass 0.3 0\ngnss \"Rover 7\" 0.02 0.15 10\n");
-    RunningApplication application(CreateDenseSite(folder, static_cast<int>(state.range(0))), scenario,
+    const auto scenarioPath = folder.Write("walk.scenario",
+                                           "site 51.50070 -0.12460 46.0\nslope 0.03 -0.004\nwalk 0 -100 0 90 20\n"
+                                           "walk 150 -100 0 90 20\nwalk 210 -22 0 90 20\nar-drift 0.0005 0.005\n"
+                                           "location 0.03 0.4 1\ncompass 0.3 0\ngnss \"Rover 7\" 0.02 0.15 10\n");
+    RunningApplication application(CreateDenseSite(folder, static_cast<int>(state.range(0))), scenarioPath,
                                    R"({"GnssMode": 2, "StartState": 1})");
     const OffscreenContext context(540, 1140);
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
@@ -182,29 +183,29 @@ void WalkWithReceiver(benchmark::State& state) {
         (application.Rig.LogCount("Scene preload start") > 0 ? loadingFrameMilliseconds : idleFrameMilliseconds)
             .push_back(frameMilliseconds);
     }
-    const auto reportFrames = [&](const std::string& name, std::vector<double>& milliseconds) {
+    const auto reportFrameTimes = [&](const std::string& counterPrefix, std::vector<double>& milliseconds) {
       if (milliseconds.empty()) return state.SkipWithError("There were no frames.");
       std::ranges::sort(milliseconds);
-      state.counters[name + "_median_ms"] = milliseconds[milliseconds.size() / 2];
-      state.counters[name + "_99th_ms"] = milliseconds[milliseconds.size() * 99 / 100];
-      state.counters[name + "_longest_ms"] = milliseconds.back();
+      state.counters[counterPrefix + "_median_ms"] = milliseconds[milliseconds.size() / 2];
+      state.counters[counterPrefix + "_99th_ms"] = milliseconds[milliseconds.size() * 99 / 100];
+      state.counters[counterPrefix + "_longest_ms"] = milliseconds.back();
     };
-    reportFrames("idle", idleFrameMilliseconds);
-    reportFrames("loading", loadingFrameMilliseconds);
+    reportFrameTimes("idle", idleFrameMilliseconds);
+    reportFrameTimes("loading", loadingFrameMilliseconds);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
     state.SetIterationTime(std::reduce(idleFrameMilliseconds.begin(), idleFrameMilliseconds.end()) / 1000);
   }
 }
 BENCHMARK(WalkWithReceiver)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Draws frames with 5,000 placemarks: in the scene, and while the map covers the scene.
+// Measures frames with 5,000 placemarks, including drawing: first in the scene, then while the map covers the scene.
 void DrawBehindMap(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
     RunningApplication application(CreateSiteWith5000Placemarks(folder));
     const OffscreenContext context(540, 1140);
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
-    const auto meanFrameMilliseconds = [&] {
+    const auto measureMeanFrameMilliseconds = [&] {
       constexpr int FRAME_COUNT = 100;
       const auto drawFrames = [&] {
         for (int i = 0; i < FRAME_COUNT; ++i) {
@@ -215,10 +216,10 @@ void DrawBehindMap(benchmark::State& state) {
       drawFrames();  // not measured, because it also uploads new meshes and textures
       return CpuMillisecondsOf(drawFrames) / FRAME_COUNT;
     };
-    const double sceneMilliseconds = meanFrameMilliseconds();
+    const double sceneMilliseconds = measureMeanFrameMilliseconds();
     SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::OpenMapRequested);
     if (!application.RunUntilLogged("Transit to state Map")) return state.SkipWithError("The map does not open.");
-    const double mapMilliseconds = meanFrameMilliseconds();
+    const double mapMilliseconds = measureMeanFrameMilliseconds();
     state.SetIterationTime((sceneMilliseconds + mapMilliseconds) / 1000);
     state.counters["scene_frame_ms"] = sceneMilliseconds;
     state.counters["map_frame_ms"] = mapMilliseconds;
@@ -234,14 +235,14 @@ void SwitchLayers(benchmark::State& state) {
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(60);
     double longestOpeningFrame = 0, longestScrollingFrame = 0, longestSwitchingFrame = 0;
-    const auto measureFrames = [&](double& longestFrame, int frameCount,
+    const auto measureFrames = [&](double& longestFrameMilliseconds, int frameCount,
                                    const std::function<void(float)>& prepareFrame = {}) {
       for (int i = 0; i < frameCount; ++i) {
         if (prepareFrame) prepareFrame(static_cast<float>(i) / static_cast<float>(frameCount));
-        longestFrame = std::max(longestFrame, CpuMillisecondsOf([&] {
-                                  application.Rig.RunFrames();
-                                  PaintCanvases();
-                                }));
+        longestFrameMilliseconds = std::max(longestFrameMilliseconds, CpuMillisecondsOf([&] {
+                                              application.Rig.RunFrames();
+                                              PaintCanvases();
+                                            }));
       }
     };
     for (int i = 0; i < 2; ++i) {
@@ -280,23 +281,23 @@ void OpenTools(benchmark::State& state) {
             {"menu", ShowMainMenuRequested, HideMainMenuRequested}};
   for (auto _ : state) {
     const TemporaryFolder folder;
-    const auto scenario = folder.Write("stand.scenario", "site 51.50070 -0.12460 46.0\nwalk 0 -100 0 90 20\n");
-    RunningApplication application(CreateDenseSite(folder, static_cast<int>(state.range(0))), scenario,
+    const auto scenarioPath = folder.Write("stand.scenario", "site 51.50070 -0.12460 46.0\nwalk 0 -100 0 90 20\n");
+    RunningApplication application(CreateDenseSite(folder, static_cast<int>(state.range(0))), scenarioPath,
                                    R"({"GnssMode": 2, "StartState": 1})");
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(100);
     double totalMilliseconds = 0;
     for (const char* counterPrefix : {"first_", "again_"})
-      for (const auto& [name, openEvent, closeEvent] : tools) {
-        double longestFrame = 0;
+      for (const auto& [toolName, openEvent, closeEvent] : tools) {
+        double longestFrameMilliseconds = 0;
         for (const MainSceneEvent event : {openEvent, closeEvent}) {
           SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
           const double endSeconds = application.Rig.Clock().MonotonicSeconds() + TOOL_CHANGE_SECONDS;
           while (application.Rig.Clock().MonotonicSeconds() < endSeconds)
-            longestFrame = std::max(longestFrame, CpuMillisecondsOfFrames(application));
+            longestFrameMilliseconds = std::max(longestFrameMilliseconds, CpuMillisecondsOfFrames(application));
         }
-        state.counters[counterPrefix + std::string(name) + "_ms"] = longestFrame;
-        totalMilliseconds += longestFrame;
+        state.counters[counterPrefix + std::string(toolName) + "_ms"] = longestFrameMilliseconds;
+        totalMilliseconds += longestFrameMilliseconds;
       }
     state.SetIterationTime(totalMilliseconds / 1000);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
@@ -322,32 +323,32 @@ void LoadShore(benchmark::State& state) {
     siteFile.close();
     RunningApplication application(sitePath);
     if (!application.RunUntilLogged("Start load scene")) return state.SkipWithError("The scene does not load.");
-    double longestFrame = 0, totalMilliseconds = 0;
+    double longestFrameMilliseconds = 0, totalMilliseconds = 0;
     for (int remainingFrames = 60; remainingFrames > 0;
          remainingFrames -= application.Rig.LogCount("End load scene") > 0) {
       const double milliseconds = CpuMillisecondsOfFrames(application);
-      longestFrame = std::max(longestFrame, milliseconds);
+      longestFrameMilliseconds = std::max(longestFrameMilliseconds, milliseconds);
       totalMilliseconds += milliseconds;
     }
     state.SetIterationTime(totalMilliseconds / 1000);
-    state.counters["longest_frame_ms"] = longestFrame;
+    state.counters["longest_frame_ms"] = longestFrameMilliseconds;
   }
 }
 BENCHMARK(LoadShore)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Measures the time from the start of the application until it has received the first placemarks, and the time of each
-// step.
+// Measures the time from the start of the application until it has received the first placemarks. Also measures each
+// step: the start, the sign-in, the calibration and the loading.
 void StartToFirstPlacemark(benchmark::State& state) {
   for (auto _ : state) {
-    const auto start = Clock::now();
+    const auto startTime = Clock::now();
     RunningApplication application;
-    const double startedAt = MillisecondsSince(start);
+    const double startedAt = MillisecondsSince(startTime);
     application.RunUntilLogged("Transit to state LocalAuthentication");
-    const double signedInAt = MillisecondsSince(start);
+    const double signedInAt = MillisecondsSince(startTime);
     application.RunUntilLogged("Start load scene");
-    const double calibratedAt = MillisecondsSince(start);
+    const double calibratedAt = MillisecondsSince(startTime);
     application.RunUntilLogged("placemarks from server");
-    const double loadedAt = MillisecondsSince(start);
+    const double loadedAt = MillisecondsSince(startTime);
     state.SetIterationTime(loadedAt / 1000);
     state.counters["start_ms"] = startedAt;
     state.counters["sign_in_ms"] = signedInAt - startedAt;

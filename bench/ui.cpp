@@ -31,21 +31,21 @@ SceneObject& AddCanvas() {
 // Fills the canvas with images. Adjacent images have different textures, like the symbols of a legend.
 void FillWithImages(SceneObject& canvas) {
   const auto textures = CreateTextures();
-  auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).FillParent();
-  area.Object().Add<GridLayout>().CellSize = {7, 7};
+  auto& grid = AddImage(canvas, "Area", FIELD_COLOUR);
+  RectOf(grid.Object()).FillParent();
+  grid.Object().Add<GridLayout>().CellSize = {7, 7};
   for (int i = 0; i < IMAGE_COUNT; ++i)
-    AddImage(area.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
+    AddImage(grid.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
 }
 
 // Fills the canvas with cards, each with an image and a caption. Cards, texts and images overlap.
 void FillWithCards(SceneObject& canvas) {
   const auto textures = CreateTextures();
-  auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).FillParent();
-  area.Object().Add<GridLayout>().CellSize = {9, 7};
+  auto& grid = AddImage(canvas, "Area", FIELD_COLOUR);
+  RectOf(grid.Object()).FillParent();
+  grid.Object().Add<GridLayout>().CellSize = {9, 7};
   for (int i = 0; i < IMAGE_COUNT; ++i) {
-    auto& card = AddImage(area.Object(), "Card", WHITE);
+    auto& card = AddImage(grid.Object(), "Card", WHITE);
     card.SetSprite(RoundedSprite(2));
     auto& image = AddImage(card.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
     RectOf(image.Object()).FillParent(1, 1, 1, 1);

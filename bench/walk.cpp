@@ -17,24 +17,24 @@ namespace {
 
 constexpr double WALK_START = 30;             // seconds; the scene is complete by then
 constexpr double WALK_SPEED = 1.3;            // metres a second
-constexpr double MAX_RECOVERED_ERROR = 0.15;  // metres; the scene has recovered if its horizontal error is smaller
+constexpr double MAX_RECOVERED_ERROR = 0.15;  // metres; after a GNSS gap, the scene is exact again below this error
 constexpr std::array GNSS_GAPS{std::pair(150, 180), std::pair(270, 310)};  // seconds: start and end
 
-// Returns a walk of 500 m along streets. It crosses the edges of several terrain tiles.
+// Returns the scenario's lines for a walk of 500 m along streets, across the edges of several terrain tiles.
 std::string WalkScenarioLines() {
   struct Leg {
     double East, North;
   };
-  std::string lines = "walk 0 0 0 90 15\n";
-  double seconds = WALK_START, east = 0, north = 0;
+  std::string scenarioLines = "walk 0 0 0 90 15\n";
+  double elapsedSeconds = WALK_START, east = 0, north = 0;
   for (const auto& [legEast, legNorth] : {Leg{150, 0}, Leg{0, 60}, Leg{150, 0}, Leg{0, -60}, Leg{80, 0}}) {
     const double heading = GpsUtils::ConvertToDegrees(std::atan2(legEast, legNorth));
-    lines += Format("walk {0} {1} {2} {3} 15\n", seconds += 1, east, north, heading);
+    scenarioLines += Format("walk {0} {1} {2} {3} 15\n", elapsedSeconds += 1, east, north, heading);
     east += legEast, north += legNorth;
-    lines += Format("walk {0} {1} {2} {3} 15\n", seconds += std::hypot(legEast, legNorth) / WALK_SPEED, east, north,
-                    heading);
+    scenarioLines += Format("walk {0} {1} {2} {3} 15\n", elapsedSeconds += std::hypot(legEast, legNorth) / WALK_SPEED,
+                            east, north, heading);
   }
-  return lines;
+  return scenarioLines;
 }
 
 std::string OptionsJson() {
@@ -77,9 +77,9 @@ struct DriftTest {
     const TrueSceneTransform trueTransform(walk);
     Errors meanErrors{};
     for (const Vector3& offsetFromUser : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
-      const Vector3 position = Vector3(truePose.Position.x, 0, truePose.Position.z) + offsetFromUser;
-      const Vector3 truePosition = trueTransform.WorldPositionOf(walk.WithHeightAboveOrigin(position));
-      const GeoCoordinate coordinate = walk.ToGeo(position);
+      const Vector3 sitePosition = Vector3(truePose.Position.x, 0, truePose.Position.z) + offsetFromUser;
+      const Vector3 truePosition = trueTransform.WorldPositionOf(walk.WithHeightAboveOrigin(sitePosition));
+      const GeoCoordinate coordinate = walk.ToGeo(sitePosition);
       const Enu offsetFromOrigin =
           GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
       const Vector3 shownPosition =
@@ -117,38 +117,38 @@ struct Measurements {
   double SlowestRecovery = 0;  // seconds from the end of a GNSS gap until the scene is exact again; at most 10
 };
 
-Measurements MeasureAllFrames(DriftTest& test, bool isWalking, double endSeconds,
+Measurements MeasureAllFrames(DriftTest& driftTest, bool isWalking, double endSeconds,
                               const std::function<void(double, double)>& onFrame) {
   constexpr double MAX_RECOVERY_SECONDS = 10;
   const SceneManager& scene = SingletonOf<SceneManager>();
-  const SceneObject& root = scene.GetSceneRootContainer();
-  const SimulatedWalk& simulatedWalk = *test.Application.Phone->Walk;
+  const SceneObject& sceneRoot = scene.GetSceneRootContainer();
+  const SimulatedWalk& simulatedWalk = *driftTest.Application.Phone->Walk;
   Measurements measurements;
   while (simulatedWalk.ElapsedSeconds() < endSeconds) {
-    const Vector3 position = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f),
-                  positionBefore = root.ToWorld(position);
+    const Vector3 positionInScene = sceneRoot.ToLocal(MainCamera().Position() + FORWARD * 5.0f),
+                  worldPositionBefore = sceneRoot.ToWorld(positionInScene);
     const float rotationBefore = scene.GetSceneRootRotation();
     const double cpuStart = ThreadCpuSeconds();
-    test.Application.Rig.RunFrames();
+    driftTest.Application.Rig.RunFrames();
     const double cpuSeconds = ThreadCpuSeconds() - cpuStart;
-    const DriftTest::Errors errors = test.MeasureErrors();
+    const DriftTest::Errors errors = driftTest.MeasureErrors();
     onFrame(errors.Horizontal, cpuSeconds);
 
     const double elapsedSeconds = simulatedWalk.ElapsedSeconds();
-    const bool isInGnssGap = isWalking && std::ranges::any_of(GNSS_GAPS, [&](const auto& gap) {
-                               const auto& [gapStart, gapEnd] = gap;
-                               if (elapsedSeconds >= gapEnd && elapsedSeconds < gapEnd + MAX_RECOVERY_SECONDS &&
-                                   errors.Horizontal > MAX_RECOVERED_ERROR)
-                                 measurements.SlowestRecovery =
-                                     std::max(measurements.SlowestRecovery, elapsedSeconds - gapEnd);
-                               return elapsedSeconds >= gapStart && elapsedSeconds < gapEnd + MAX_RECOVERY_SECONDS;
-                             });
-    if (isInGnssGap) continue;
+    const bool isGapOrRecovery = isWalking && std::ranges::any_of(GNSS_GAPS, [&](const auto& gap) {
+                                   const auto& [gapStart, gapEnd] = gap;
+                                   if (elapsedSeconds >= gapEnd && elapsedSeconds < gapEnd + MAX_RECOVERY_SECONDS &&
+                                       errors.Horizontal > MAX_RECOVERED_ERROR)
+                                     measurements.SlowestRecovery =
+                                         std::max(measurements.SlowestRecovery, elapsedSeconds - gapEnd);
+                                   return elapsedSeconds >= gapStart && elapsedSeconds < gapEnd + MAX_RECOVERY_SECONDS;
+                                 });
+    if (isGapOrRecovery) continue;
     measurements.Horizontal.push_back(errors.Horizontal);
     measurements.GroundHeight.push_back(errors.GroundHeight);
     measurements.EllipsoidalHeight.push_back(errors.EllipsoidalHeight);
-    measurements.LargestSceneMovement =
-        std::max<double>(measurements.LargestSceneMovement, glm::distance(positionBefore, root.ToWorld(position)));
+    measurements.LargestSceneMovement = std::max<double>(
+        measurements.LargestSceneMovement, glm::distance(worldPositionBefore, sceneRoot.ToWorld(positionInScene)));
     measurements.LargestSceneRotation =
         std::max<double>(measurements.LargestSceneRotation,
                          std::abs(std::remainder(scene.GetSceneRootRotation() - rotationBefore, 360.0f)));
@@ -159,10 +159,10 @@ Measurements MeasureAllFrames(DriftTest& test, bool isWalking, double endSeconds
 void SceneError(benchmark::State& state, double latitude, bool isWalking, bool isCorrected) {
   constexpr double CENTIMETRES_PER_METRE = 100;
   for (auto _ : state) {
-    DriftTest test(latitude, isWalking);
-    if (!test.Application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene did not load.");
-    const SimulatedWalk& simulatedWalk = *test.Application.Phone->Walk;
-    while (simulatedWalk.ElapsedSeconds() < WALK_START) test.Application.Rig.RunFrames();
+    DriftTest driftTest(latitude, isWalking);
+    if (!driftTest.Application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene did not load.");
+    const SimulatedWalk& simulatedWalk = *driftTest.Application.Phone->Walk;
+    while (simulatedWalk.ElapsedSeconds() < WALK_START) driftTest.Application.Rig.RunFrames();
     if (!isCorrected) SingletonOf<LocationCorrections>().PauseLocationCorrections();
     // Rotates the scene to its true heading, as after a good calibration.
     SceneManager& scene = SingletonOf<SceneManager>();
@@ -171,18 +171,19 @@ void SceneError(benchmark::State& state, double latitude, bool isWalking, bool i
 
     double cpuSeconds = 0;
     int frameCount = 0;
-    std::vector<double> errors;
+    std::vector<double> horizontalErrors;
     const double endSeconds = WALK_START + (isWalking ? 5 + 500 / WALK_SPEED : 600);
-    const Measurements measurements = MeasureAllFrames(test, isWalking, endSeconds, [&](double error, double seconds) {
-      cpuSeconds += seconds;
-      ++frameCount;
-      errors.push_back(error);
-      const double walkedMetres = (simulatedWalk.ElapsedSeconds() - WALK_START) * WALK_SPEED;
-      const int sectionNumber = static_cast<int>(state.counters.size()) + 1;
-      if (isWalking && walkedMetres >= 100 * sectionNumber)
-        state.counters["to_" + std::to_string(100 * sectionNumber) + "m"] =
-            Median(std::exchange(errors, {})) * CENTIMETRES_PER_METRE;
-    });
+    const Measurements measurements =
+        MeasureAllFrames(driftTest, isWalking, endSeconds, [&](double horizontalError, double frameCpuSeconds) {
+          cpuSeconds += frameCpuSeconds;
+          ++frameCount;
+          horizontalErrors.push_back(horizontalError);
+          const double walkedMetres = (simulatedWalk.ElapsedSeconds() - WALK_START) * WALK_SPEED;
+          const int sectionNumber = static_cast<int>(state.counters.size()) + 1;
+          if (isWalking && walkedMetres >= 100 * sectionNumber)
+            state.counters["to_" + std::to_string(100 * sectionNumber) + "m"] =
+                Median(std::exchange(horizontalErrors, {})) * CENTIMETRES_PER_METRE;
+        });
     state.counters["horizontal"] = Median(measurements.Horizontal) * CENTIMETRES_PER_METRE;
     state.counters["ground"] = Median(measurements.GroundHeight) * CENTIMETRES_PER_METRE;
     state.counters["ellipsoid"] = Median(measurements.EllipsoidalHeight) * CENTIMETRES_PER_METRE;

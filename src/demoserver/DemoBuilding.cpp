@@ -22,8 +22,7 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// Only the first three finishes have a texture. Each texture covers one square metre. The other finishes have a plain
-// colour.
+// The first three values of Finish have a texture, which covers one square metre. The others have a plain colour.
 constexpr int TEXTURE_COUNT = 3;
 bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
 
@@ -193,22 +192,23 @@ std::size_t DemoBuilding::TriangleCount() const {
 // ---- file formats ----
 
 std::string DemoBuilding::I3sMesh(bool hasNormals) const {
-  constexpr std::uint16_t HALF = 32768, FULL = 65535;  // texture coordinates: the middle and the end of the atlas
+  constexpr std::uint16_t ATLAS_MIDDLE = 32768, ATLAS_END = 65535;  // texture coordinates
   std::string positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges;
   std::int32_t triangleCount = 0;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const Element& element = _elements[id];
     // The atlas has four regions: three textures, and a white region for elements without a texture.
     const int textureIndex = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);
-    const std::uint16_t left = textureIndex % 2 == 0 ? 0 : HALF, top = textureIndex / 2 == 0 ? 0 : HALF;
-    const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
+    const std::uint16_t left = textureIndex % 2 == 0 ? 0 : ATLAS_MIDDLE, top = textureIndex / 2 == 0 ? 0 : ATLAS_MIDDLE;
+    const std::array<std::uint16_t, 4> textureRegion{left, top, left == 0 ? ATLAS_MIDDLE : ATLAS_END,
+                                                     top == 0 ? ATLAS_MIDDLE : ATLAS_END};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));
     for (const std::uint32_t index : element.Shape.Indices()) {
       Append(positions, element.Shape.Positions[index]);
       Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
       Append(uvs, Vector2(element.Shape.Uv0[index]));
       Append(colours, colour);
-      Append(textureRegions, region);
+      Append(textureRegions, textureRegion);
     }
     const auto elementTriangleCount = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
     Append(elementIds, static_cast<std::int64_t>(id));
@@ -225,10 +225,10 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
 std::string DemoBuilding::I3sTexture() const {
   Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
   for (int textureIndex = 0; textureIndex < TEXTURE_COUNT; ++textureIndex) {
-    const Image tile = DrawTexture(static_cast<Finish>(textureIndex));
+    const Image texture = DrawTexture(static_cast<Finish>(textureIndex));
     const int left = textureIndex % 2 * TEXTURE_SIZE, bottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
     for (int y = 0; y < TEXTURE_SIZE; ++y)
-      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(left + x, bottom + y, tile.PixelAt(x, y));
+      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(left + x, bottom + y, texture.PixelAt(x, y));
   }
   return EncodePng(atlas);
 }
@@ -253,9 +253,9 @@ std::string DemoBuilding::IModel() const {
   return model;
 }
 
-std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
+std::string DemoBuilding::Glb(GlbWriter::Packing compression) const {
   const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
-  GlbWriter writer(packing);
+  GlbWriter writer(compression);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     MeshData shape = _elements[id].Shape;

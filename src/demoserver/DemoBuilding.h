@@ -23,10 +23,11 @@ class DemoBuilding {
   const std::vector<Element>& Elements() const { return _elements; }
   std::size_t TriangleCount() const;
 
-  std::string I3sMesh(bool hasNormals = true) const;  // with texture regions. If hasNormals is false, all normals are 0
+  // These functions return the files of the model. Only Glb() has other axes than Element::Shape.
+  std::string I3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
   std::string I3sTexture() const;
   std::string IModel() const;
-  std::string Glb(GlbWriter::Packing packing = GlbWriter::Packing::None) const;  // x east, y up, z south
+  std::string Glb(GlbWriter::Packing compression = GlbWriter::Packing::None) const;  // x east, y up, z south
 
  private:
   Element& AddElement(std::string name, Finish surface);

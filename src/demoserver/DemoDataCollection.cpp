@@ -24,17 +24,17 @@ class DataCollectionService : public DemoService {
  public:
   explicit DataCollectionService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/companies/{}/teams/{}/placemarktemplates", Identity, &DataCollectionService::ListTemplates);
-    Add("GET", "/companies/{}/teams/{}/sources/{}/layer/{}/attributesinfo", Identity,
-        &DataCollectionService::ListAttributes);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity,
-        &DataCollectionService::CreatePlacemark);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
-        &DataCollectionService::ChangeAttributes);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity,
-        &DataCollectionService::ChangePosition);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
-        &DataCollectionService::DeletePlacemark);
+    AddRoute("GET", "/companies/{}/teams/{}/placemarktemplates", Identity, &DataCollectionService::ListTemplates);
+    AddRoute("GET", "/companies/{}/teams/{}/sources/{}/layer/{}/attributesinfo", Identity,
+             &DataCollectionService::ListAttributes);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity,
+             &DataCollectionService::CreatePlacemark);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
+             &DataCollectionService::ChangeAttributes);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity,
+             &DataCollectionService::ChangePosition);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
+             &DataCollectionService::DeletePlacemark);
   }
 
  private:
@@ -85,7 +85,7 @@ class DataCollectionService : public DemoService {
     }
   }
 
-  GeometryPtr ConvertAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
+  GeometryPtr ConvertToRecordAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
     const auto convertAltitude = [&](PointGeometry& point) {
       const double groundHeight = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
       point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), groundHeight);
@@ -102,7 +102,7 @@ class DataCollectionService : public DemoService {
     placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedPlacemarkCount);
     placemark->ExternalId = placemark->Id;
     placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedPlacemarkCount);
-    SetGeometry(*placemark, ConvertAltitudes(ParseGeometry(request.Geometry), *creationTemplate.Template));
+    SetGeometry(*placemark, ConvertToRecordAltitudes(ParseGeometry(request.Geometry), *creationTemplate.Template));
     SetAttributes(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
@@ -127,13 +127,13 @@ class DataCollectionService : public DemoService {
   ServiceResponse ChangePosition(const Call& call) {
     const auto request = ParseBody<EditPositionViewModel>(call.Body());
     return ReplaceRecord(call, [&](auto& placemark) {
-      const std::vector<PointGeometry> oldPoints = PointsOf(placemark.Geometry);
-      const std::optional<double> recordAltitude = placemark.Altitude;
+      const std::vector<PointGeometry> previousPoints = PointsOf(placemark.Geometry);
+      const std::optional<double> previousAltitude = placemark.Altitude;
       SetGeometry(placemark, ParseGeometry(request.NewGeometry));
-      const bool isSameAltitude =
-          !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      // The record's altitude changes only if it was not empty and the altitude of the first point has changed.
-      if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
+      const bool isFirstAltitudeUnchanged =
+          !previousPoints.empty() && previousPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
+      // Keeps the record's altitude if it was empty, or if the first point still has the same altitude.
+      if (isFirstAltitudeUnchanged || !previousAltitude) placemark.Altitude = previousAltitude;
     });
   }
   ServiceResponse DeletePlacemark(const Call& call) {

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr double TOKEN_SECONDS = 3600;
+constexpr double TOKEN_LIFETIME_SECONDS = 3600;
 
 // The role of an identity, with the prefix of its refresh tokens. Refresh tokens never expire, and stay valid after a
 // restart of the server. To renew an access token, guests also need the current token of their shared link.
@@ -28,12 +28,12 @@ class IdentityService : public DemoService {
  public:
   explicit IdentityService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/identity/signindevice", Session, &IdentityService::SignIn);
-    Add("POST", "/api/identity/signinsuperdevice", Session, &IdentityService::SignInSuperDevice);
-    Add("POST", "/api/identity/signinsuperdevicebydeviceid", Session, &IdentityService::SignInByDevice);
-    Add("POST", "/api/identity/signinsharedlink", Session, &IdentityService::SignInBySharedLink);
-    Add("POST", "/api/identity/refreshaccesstoken", Session, &IdentityService::RefreshToken);
-    Add("POST", "/api/gnssbridgeaccess/create", Identity, &IdentityService::CreateRelayToken);
+    AddRoute("POST", "/api/identity/signindevice", Session, &IdentityService::SignIn);
+    AddRoute("POST", "/api/identity/signinsuperdevice", Session, &IdentityService::SignInSuperDevice);
+    AddRoute("POST", "/api/identity/signinsuperdevicebydeviceid", Session, &IdentityService::SignInByDevice);
+    AddRoute("POST", "/api/identity/signinsharedlink", Session, &IdentityService::SignInBySharedLink);
+    AddRoute("POST", "/api/identity/refreshaccesstoken", Session, &IdentityService::RefreshToken);
+    AddRoute("POST", "/api/gnssbridgeaccess/create", Identity, &IdentityService::CreateRelayToken);
   }
 
  private:
@@ -42,9 +42,9 @@ class IdentityService : public DemoService {
     response.AccessToken = Guid::New().Text();
     response.RefreshToken = std::string(role.RefreshTokenPrefix) + identity.Token;
     response.TokenType = "bearer";
-    response.ExpiresIn = TOKEN_SECONDS;
+    response.ExpiresIn = TOKEN_LIFETIME_SECONDS;
     response.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
-    response.Expires = AddSeconds(response.Issued, TOKEN_SECONDS);
+    response.Expires = AddSeconds(response.Issued, TOKEN_LIFETIME_SECONDS);
     response.IdentityId = GuidOf(identity.Token).Text();
     response.Roles = {role.Name};
     for (const auto& [company, team] : identity.Teams) {
@@ -81,10 +81,10 @@ class IdentityService : public DemoService {
     return CreateIdentityResponse(IdentityOf(ParseBody<SignInBody>(call.Body()).SharedLinkData), GUEST_ROLE);
   }
   ServiceResponse RefreshToken(const Call& call) {
-    const std::string token = ParseBody<ValueViewModel<std::string>>(call.Body()).Data;
+    const std::string refreshToken = ParseBody<ValueViewModel<std::string>>(call.Body()).Data;
     for (const Role& role : {DEVICE_ROLE, SUPER_DEVICE_ROLE, GUEST_ROLE}) {
-      if (!token.starts_with(role.RefreshTokenPrefix)) continue;
-      const DemoSite::Identity& identity = IdentityOf(token.substr(role.RefreshTokenPrefix.size()));
+      if (!refreshToken.starts_with(role.RefreshTokenPrefix)) continue;
+      const DemoSite::Identity& identity = IdentityOf(refreshToken.substr(role.RefreshTokenPrefix.size()));
       if (role.IsGuest && call.Header("x-shared-link-token") != SharedLinkTokenOf(identity))
         throw HttpError{403, "The shared link has ended."};
       return CreateIdentityResponse(identity, role);

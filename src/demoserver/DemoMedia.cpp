@@ -15,31 +15,31 @@ class MediaService : public DemoService {
  public:
   explicit MediaService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/media/{}", Identity, &MediaService::Upload);
-    Add("GET", "/files/{}/{}", Everyone, &MediaService::GetFile);
+    AddRoute("POST", "/api/media/{}", Identity, &MediaService::Upload);
+    AddRoute("GET", "/files/{}/{}", Everyone, &MediaService::GetFile);
   }
 
  private:
   ServiceResponse Upload(const Call& call) {
     if (call.OriginalRequest.files.empty()) throw HttpError{400, "The upload holds no file."};
     const httplib::MultipartFormData& file = call.OriginalRequest.files.begin()->second;
-    const std::string id = std::to_string(Files.size() + 1);
-    Files.emplace(id, UploadedFile{file.content_type, file.content});
-    const std::string name =
+    const std::string id = std::to_string(UploadedFiles.size() + 1);
+    UploadedFiles.emplace(id, UploadedFile{file.content_type, file.content});
+    const std::string fileName =
         std::filesystem::path(file.filename).filename().string();  // some clients send the complete path
-    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
-    const std::string_view type = Trim(call.Arguments[0]);
-    const bool hasUriParameter = type == "QuorvProcess" || type == "DataSourceFile";
+    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, fileName.empty() ? "file" : PercentEncode(fileName));
+    const std::string_view uploadKind = Trim(call.Arguments[0]);
+    const bool hasUriParameter = uploadKind == "QuorvProcess" || uploadKind == "DataSourceFile";
     return JsonResponse(hasUriParameter ? url + "?uri=" + PercentEncode(url) : url);
   }
 
   ServiceResponse GetFile(const Call& call) {
-    const auto file = Files.find(call.Arguments[0]);
-    if (file == Files.end()) throw HttpError{404, "There is no such file."};
+    const auto file = UploadedFiles.find(call.Arguments[0]);
+    if (file == UploadedFiles.end()) throw HttpError{404, "There is no such file."};
     return {200, file->second.Bytes, file->second.Type.empty() ? "application/octet-stream" : file->second.Type};
   }
 
-  std::map<std::string, UploadedFile> Files;
+  std::map<std::string, UploadedFile> UploadedFiles;
 };
 
 }  // namespace

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// A model and its data source. The numbers are enum values of the backend's records.
+// A model and its data source. SourceType, NodeType and AltitudeMode are enum values of the backend's records.
 struct DemoModel {
   const char* SourceSlug;
   int SourceType;
@@ -82,12 +82,13 @@ class ModelsService : public DemoService {
   explicit ModelsService(DemoOrganisation& organisation) : DemoService(organisation), _models(MODELS) {
     for (const SiteBuilding& building : Site.Buildings)
       _models.push_back({"files", 4, "building " + std::to_string(_models.size()), 2, building.Position, 0, 0, 1, true,
-                         GLB_METADATA, [file = building.Model] { return ReadFile(file); }});
+                         GLB_METADATA, [file = building.ModelPath] { return ReadFile(file); }});
     using enum Access;
-    Add("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
-    Add("GET", "/api/bim/{}/teams/{}/sources/{}/nodes", Identity, &ModelsService::ListModelNodes);
-    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource, CONCURRENT);
-    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/elements/{}", Identity, &ModelsService::GetModelElement);
+    AddRoute("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
+    AddRoute("GET", "/api/bim/{}/teams/{}/sources/{}/nodes", Identity, &ModelsService::ListModelNodes);
+    AddRoute("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource,
+             CONCURRENT);
+    AddRoute("GET", "/api/bim/{}/teams/{}/nodes/{}/elements/{}", Identity, &ModelsService::GetModelElement);
   }
 
  private:
@@ -109,16 +110,18 @@ class ModelsService : public DemoService {
   }
 
   ServiceResponse ListModelNodes(const Call& call) {
-    const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
+    const SitePoint searchCentre = Site.PointOf(call.NumberParameter("latitude"), call.NumberParameter("longitude"));
     const Guid layerId = TeamOf(call).Layers.front().Id;
-    const std::vector<std::string> requestedLayerIds = call.Queries("sceneLayers");
+    const std::vector<std::string> requestedLayerIds = call.Parameters("sceneLayers");
     const bool isLayerRequested =
         requestedLayerIds.empty() ||
         std::ranges::any_of(requestedLayerIds, [&](const auto& id) { return Guid::Parse(id) == layerId; });
     std::vector<std::string> nodes;
     for (const DemoModel& model : _models) {
-      const double distance = std::hypot(model.Position.East - centre.East, model.Position.North - centre.North);
-      if (isLayerRequested && model.SourceSlug == call.Arguments[2] && distance <= call.Number("radiusInMeters"))
+      const double distance =
+          std::hypot(model.Position.East - searchCentre.East, model.Position.North - searchCentre.North);
+      if (isLayerRequested && model.SourceSlug == call.Arguments[2] &&
+          distance <= call.NumberParameter("radiusInMeters"))
         nodes.push_back(DescribeNode(model, layerId));
     }
     return {200, "[" + Join(nodes, ",") + "]"};
@@ -143,7 +146,7 @@ class ModelsService : public DemoService {
   ServiceResponse GetModelResource(const Call& call) {
     const DemoModel& model = ModelOf(call.Arguments[2]);
     if (call.Arguments[3] == "Mesh") return {200, model.CreateMeshFile(), "application/octet-stream"};
-    if (call.Arguments[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG};
+    if (call.Arguments[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG_TYPE};
     throw HttpError{404, "There is no such resource."};
   }
 

@@ -25,13 +25,14 @@ class PlacemarksService : public DemoService {
  public:
   explicit PlacemarksService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/api/companies", Identity, &PlacemarksService::ListCompanies);
-    Add("GET", "/api/companies/{}", Identity, &PlacemarksService::GetCompany);
-    Add("POST", "/api/companies/{}/teams/{}/placemarks/inradius", Identity, &PlacemarksService::SearchInRadius);
-    Add("POST", "/api/companies/{}/teams/{}/placemarks/inbbox", Identity, &PlacemarksService::SearchInBox);
-    Add("GET", "/api/companies/{}/teams/{}/datasources/{}/placemarks/{}", Identity, &PlacemarksService::GetPlacemark);
-    Add("GET", "/logos/{}/{}", Session, &PlacemarksService::GetLogo, CONCURRENT);
-    Add("GET", "/pictures/{}", Everyone, &PlacemarksService::GetPicture);
+    AddRoute("GET", "/api/companies", Identity, &PlacemarksService::ListCompanies);
+    AddRoute("GET", "/api/companies/{}", Identity, &PlacemarksService::GetCompany);
+    AddRoute("POST", "/api/companies/{}/teams/{}/placemarks/inradius", Identity, &PlacemarksService::SearchInRadius);
+    AddRoute("POST", "/api/companies/{}/teams/{}/placemarks/inbbox", Identity, &PlacemarksService::SearchInBox);
+    AddRoute("GET", "/api/companies/{}/teams/{}/datasources/{}/placemarks/{}", Identity,
+             &PlacemarksService::GetPlacemark);
+    AddRoute("GET", "/logos/{}/{}", Session, &PlacemarksService::GetLogo, CONCURRENT);
+    AddRoute("GET", "/pictures/{}", Everyone, &PlacemarksService::GetPicture);
   }
 
  private:
@@ -50,7 +51,7 @@ class PlacemarksService : public DemoService {
 
   ServiceResponse GetCompany(const Call& call) {
     for (const CompanyViewModel& team : Site.Teams)
-      if (team.Slug == call.Arguments[0] && team.TeamSlug == call.Query("teamSlug")) {
+      if (team.Slug == call.Arguments[0] && team.TeamSlug == call.Parameter("teamSlug")) {
         if (!HasAccess(*call.Identity, team.Slug, team.TeamSlug))
           throw HttpError{403, "This identity may not open that team."};
         return JsonResponse(WithLogos(team));
@@ -58,11 +59,11 @@ class PlacemarksService : public DemoService {
     throw HttpError{404, "There is no such company or team."};
   }
 
-  static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_IN_BOX = 1000;
+  static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_PLACEMARKS_IN_BOX = 1000;
 
-  // Keeps at most maxCount placemarks: those with the smallest hashes of their ids. This is a fixed mixture of all
-  // types.
-  static void LimitCount(std::vector<PlacemarkFullPtr>& placemarks, std::size_t maxCount) {
+  // Keeps at most maxCount placemarks: those with the smallest hashes of their ids. This always selects the same
+  // mixture of all types.
+  static void LimitPlacemarkCount(std::vector<PlacemarkFullPtr>& placemarks, std::size_t maxCount) {
     if (placemarks.size() <= maxCount) return;
     std::ranges::sort(placemarks, {}, [](const PlacemarkFullPtr& one) { return std::hash<std::string>()(one->Id); });
     placemarks.resize(maxCount);
@@ -83,13 +84,14 @@ class PlacemarksService : public DemoService {
           !matchesFilter(search.TypeFilter, placemark->ObjectType) ||
           !matchesFilter(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // the response lacks the records of unavailable sources
+      // Leaves out the records of unavailable data sources, and reports a partial success.
+      if (DisabledDataSources.contains(placemark->DataSourceSlug)) {
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }
       if (isInArea(*placemark)) foundPlacemarks.push_back(placemark);
     }
-    LimitCount(foundPlacemarks, maxCount);
+    LimitPlacemarkCount(foundPlacemarks, maxCount);
     for (const PlacemarkFullPtr& placemark : foundPlacemarks) {
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
@@ -122,12 +124,12 @@ class PlacemarksService : public DemoService {
 
   ServiceResponse SearchInRadius(const Call& call) {
     const auto search = ParseBody<PlacemarkSearchInRadiusRequest>(call.Body());
-    const SitePoint centre = Site.PointOf(search.Latitude, search.Longitude);
+    const SitePoint searchCentre = Site.PointOf(search.Latitude, search.Longitude);
     return FindPlacemarks(call, search, [&](const PlacemarkFullDataViewModel& placemark) {
       const std::vector<PointGeometry> points = PointsOf(placemark.Geometry);
       for (std::size_t i = 0; i < points.size(); ++i) {
         const PointGeometry &from = points[i], &to = points[i + 1 < points.size() ? i + 1 : i];
-        const double distance = DistanceToSegment(centre, Site.PointOf(from.Latitude, from.Longitude),
+        const double distance = DistanceToSegment(searchCentre, Site.PointOf(from.Latitude, from.Longitude),
                                                   Site.PointOf(to.Latitude, to.Longitude));
         if (distance <= search.RadiusInMeters) return true;
       }
@@ -149,7 +151,8 @@ class PlacemarksService : public DemoService {
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
     };
     const auto requestedCount = static_cast<std::size_t>(search.Count);
-    return FindPlacemarks(call, search, isInBox, search.Count > 0 ? std::min(requestedCount, MAX_IN_BOX) : MAX_IN_BOX);
+    return FindPlacemarks(call, search, isInBox,
+                          search.Count > 0 ? std::min(requestedCount, MAX_PLACEMARKS_IN_BOX) : MAX_PLACEMARKS_IN_BOX);
   }
 
   ServiceResponse GetPlacemark(const Call& call) {
@@ -161,7 +164,7 @@ class PlacemarksService : public DemoService {
   ServiceResponse GetPicture(const Call& call) {
     for (const PlacemarkFullPtr& placemark : Site.Placemarks)
       if (placemark->Id == call.Arguments[0])
-        return {200, SymbolPicture(ParseColour(placemark->MainColor).value_or(WHITE), 256), PNG};
+        return {200, SymbolPicture(ParseColour(placemark->MainColor).value_or(WHITE), 256), PNG_TYPE};
     throw HttpError{404, "There is no such picture."};
   }
 
@@ -169,7 +172,8 @@ class PlacemarksService : public DemoService {
     const Guid id = GuidOf(call.Arguments[0] + call.Arguments[1]);
     const auto hue = static_cast<float>(std::hash<Guid>()(id) % 100) / 100;
     const Colour colour{0.3f + 0.5f * hue, 0.35f, 0.8f - 0.5f * hue, 1};
-    return {200, SymbolPicture(colour, static_cast<int>(std::clamp(call.Number("width"), 16.0, 1024.0))), PNG};
+    return {200, SymbolPicture(colour, static_cast<int>(std::clamp(call.NumberParameter("width"), 16.0, 1024.0))),
+            PNG_TYPE};
   }
 };
 

@@ -6,12 +6,13 @@
 namespace plom {
 namespace {
 
-constexpr std::array<std::string_view, 9> PLACE_FIELDS{
+constexpr std::array<std::string_view, 9> SUPPORTED_PLACE_FIELDS{
     "formatted_address", "geometry", "icon", "name", "permanently_closed", "photos", "place_id", "plus_code", "types"};
 
-constexpr const char* JPEG = "image/jpeg";
+constexpr const char* JPEG_TYPE = "image/jpeg";
 constexpr int STREET_VIEW_PIXELS = 640;
-constexpr double IMAGE_SPACING = 10, MAX_IMAGE_DISTANCE = 80;  // metres along the street, and from the site's origin
+// Metres from one street image to the next, and from the site's origin to the last images on both sides.
+constexpr double IMAGE_SPACING = 10, MAX_IMAGE_DISTANCE = 80;
 
 struct Address {
   const char* Name;
@@ -28,10 +29,10 @@ class PlacesService : public DemoService {
  public:
   explicit PlacesService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
-    Add("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT);
-    Add("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
-    Add("POST", "/geolocation/v1/geolocate", Session, &PlacesService::LocatePhone);
+    AddRoute("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
+    AddRoute("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT);
+    AddRoute("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
+    AddRoute("POST", "/geolocation/v1/geolocate", Session, &PlacesService::LocatePhone);
   }
 
  private:
@@ -39,13 +40,13 @@ class PlacesService : public DemoService {
     const GeoCoordinate coordinate = Site.CoordinateOf(point);
     return {coordinate.Latitude, coordinate.Longitude};
   }
-  // Finds addresses by a text. Like the real service, it also returns the status 200 if it refuses a request.
+  // Finds addresses by a part of their text. Like the real service, returns the status 200 even for refused requests.
   ServiceResponse FindPlace(const Call& call) {
-    for (const std::string& field : Split(call.Query("fields"), ','))
-      if (!field.empty() && std::ranges::find(PLACE_FIELDS, field) == PLACE_FIELDS.end())
+    for (const std::string& field : Split(call.Parameter("fields"), ','))
+      if (!field.empty() && std::ranges::find(SUPPORTED_PLACE_FIELDS, field) == SUPPORTED_PLACE_FIELDS.end())
         return {200, Format(R"({{"candidates":[],"error_message":"Unsupported field name '{0}'","status":"{1}"}})",
                             field, PlacesStatusCodeViewModel::INVALID_REQUEST)};
-    const std::string searchText = ToLowerInvariant(call.Query("input"));
+    const std::string searchText = ToLowerInvariant(call.Parameter("input"));
     PlaceViewModel searchResult;
     for (const Address& address : ADDRESSES) {
       if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(searchText) == std::string::npos)
@@ -61,27 +62,29 @@ class PlacesService : public DemoService {
                         ToText(searchResult.Status))};
   }
 
-  // Returns where the nearest image was taken. There are images all along the middle of the road.
+  // Returns the position of the nearest street image, or nullopt if this image is outside the requested radius. The
+  // images were taken in the middle of the road.
   std::optional<SitePoint> FindNearestImage(const Call& call) const {
     constexpr double DEFAULT_RADIUS = 50;
-    const std::vector<double> location = ParseNumbers(call.Query("location"));
-    if (location.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
-    const SitePoint requestedPosition = Site.PointOf(location[0], location[1]);
+    const std::vector<double> coordinates = ParseNumbers(call.Parameter("location"));
+    if (coordinates.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
+    const SitePoint requestedPosition = Site.PointOf(coordinates[0], coordinates[1]);
     const double imageEast = std::round(requestedPosition.East / IMAGE_SPACING) * IMAGE_SPACING;
     const SitePoint imagePosition{std::clamp(imageEast, -MAX_IMAGE_DISTANCE, MAX_IMAGE_DISTANCE), 0};
     const bool isInRadius = std::hypot(imagePosition.East - requestedPosition.East, requestedPosition.North) <=
-                            ParseDouble(call.Query("radius")).value_or(DEFAULT_RADIUS);
+                            ParseDouble(call.Parameter("radius")).value_or(DEFAULT_RADIUS);
     return isInRadius ? std::optional(imagePosition) : std::nullopt;
   }
   ServiceResponse GetStreetView(const Call& call) {
     constexpr Colour NO_IMAGE_COLOUR{0.9f, 0.89f, 0.87f, 1};
     constexpr int JPEG_QUALITY = 85;
-    const double heading = call.Number("heading");
+    const double heading = call.NumberParameter("heading");
     if (heading < 0 || heading > 360) throw HttpError{400, "A heading lies between 0 and 360 degrees."};
     const auto imagePosition = FindNearestImage(call);
     if (!imagePosition)
-      return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE_COLOUR), JPEG_QUALITY), JPEG};
-    return {200, Pictures.StreetView(*imagePosition, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
+      return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE_COLOUR), JPEG_QUALITY), JPEG_TYPE};
+    return {200, Pictures.StreetView(*imagePosition, heading, call.NumberParameter("pitch"), STREET_VIEW_PIXELS),
+            JPEG_TYPE};
   }
   ServiceResponse DescribeStreetView(const Call& call) {
     const auto imagePosition = FindNearestImage(call);

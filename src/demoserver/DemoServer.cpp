@@ -19,7 +19,8 @@ PLOM_DESCRIBE(DemoServer::Request, Method, Target, Headers, Body, Status)
 namespace {
 
 constexpr int MAX_THREADS = 256;
-constexpr int MAX_PENDING_CONNECTIONS = 256;  // the library allows only 5: more clients would wait seconds for a retry
+// The library allows only 5 connections that wait to be accepted. Further clients would try again only after seconds.
+constexpr int MAX_PENDING_CONNECTIONS = 256;
 constexpr const char* SESSION_HEADER = "DranokSessionId";
 
 // Returns true if the path matches the route. Each {} in the route matches any segment, which is added to arguments.
@@ -42,9 +43,10 @@ struct DemoServer::State {
   explicit State(const Options& options)
       : Organisation(options.Site.empty() ? DemoSite::DemoDescriptionPath() : options.Site),
         IsDefaultSite(options.Site.empty()) {
-    if (!options.RecordPath.empty()) {
-      RecordFile.open(options.RecordPath, std::ios::trunc);
-      if (!RecordFile) throw std::runtime_error("The record " + options.RecordPath.string() + " cannot be written.");
+    if (!options.RequestLogPath.empty()) {
+      RequestLog.open(options.RequestLogPath, std::ios::trunc);
+      if (!RequestLog)
+        throw std::runtime_error("The record " + options.RequestLogPath.string() + " cannot be written.");
     }
     AddRoutes();
     HttpServer.new_task_queue = [] { return new GrowingThreadPool(MAX_THREADS); };
@@ -92,13 +94,13 @@ struct DemoServer::State {
       Organisation.Routes.push_back({method, Split(path, '/'), Access::Everyone,
                                      [this, handler](const Call& call) { return (this->*handler)(call); }, false});
     };
-    addRoute("POST", "/demo/fail", &State::HandleFail);
-    addRoute("POST", "/demo/speed", &State::HandleSpeed);
-    addRoute("POST", "/demo/close-source", &State::HandleCloseSource);
-    addRoute("POST", "/demo/mend", &State::HandleMend);
+    addRoute("POST", "/demo/fail", &State::HandleAddFault);
+    addRoute("POST", "/demo/speed", &State::HandleSetBandwidth);
+    addRoute("POST", "/demo/close-source", &State::HandleDisableDataSource);
+    addRoute("POST", "/demo/mend", &State::HandleClearFaults);
     addRoute("POST", "/demo/expire-tokens", &State::HandleExpireTokens);
     addRoute("POST", "/demo/end-shared-links", &State::HandleEndSharedLinks);
-    addRoute("POST", "/demo/move", &State::HandleMove);
+    addRoute("POST", "/demo/move", &State::HandleMoveIdentity);
     addRoute("GET", "/demo/requests", &State::ListRequests);
   }
 
@@ -120,13 +122,13 @@ struct DemoServer::State {
         fault.Status != 0 && !fault.IsResponseLost ? FaultResponse(fault.Status) : HandleRequest(httpRequest);
     if (fault.IsResponseGarbled)
       for (std::size_t i = response.Body.size() / 3; i < response.Body.size(); i += 7) response.Body[i] = '\x01';
-    RecordRequest(httpRequest, fault.IsResponseCut ? 0 : response.Status);
+    LogRequest(httpRequest, fault.IsResponseCut ? 0 : response.Status);
     if (fault.IsResponseLost) return LoseResponse(fault.Status, httpResponse);
     if (fault.IsResponseCut) {
-      const auto firstHalf = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
+      const auto halfBody = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
       httpResponse.set_content_provider(response.Body.size() + 1000, response.Type.c_str(),
-                                        [firstHalf](std::size_t, std::size_t, httplib::DataSink& sink) {
-                                          sink.write(firstHalf->data(), firstHalf->size());
+                                        [halfBody](std::size_t, std::size_t, httplib::DataSink& sink) {
+                                          sink.write(halfBody->data(), halfBody->size());
                                           return false;
                                         });
       return;
@@ -148,27 +150,27 @@ struct DemoServer::State {
     PostponedRequests.push_back(
         {std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), httpRequest});
   }
-  // Handles the postponed requests that are due, or all. Calling this before each request is early enough, because
-  // clients see the changes only in later responses.
+  // Handles the postponed requests that are due, or all of them if isAllDue is true. Calling this before each request
+  // is early enough, because clients see the changes only in later responses.
   void HandlePostponedRequests(bool isAllDue = false) {
     const std::lock_guard lock(PostponedMutex);
-    for (auto postponed = PostponedRequests.begin(); postponed != PostponedRequests.end();) {
-      if (!isAllDue && postponed->DueAt > std::chrono::steady_clock::now()) {
-        ++postponed;
+    for (auto postponedRequest = PostponedRequests.begin(); postponedRequest != PostponedRequests.end();) {
+      if (!isAllDue && postponedRequest->DueAt > std::chrono::steady_clock::now()) {
+        ++postponedRequest;
         continue;
       }
-      RecordRequest(postponed->OriginalRequest, HandleRequest(postponed->OriginalRequest).Status);
-      postponed = PostponedRequests.erase(postponed);
+      LogRequest(postponedRequest->OriginalRequest, HandleRequest(postponedRequest->OriginalRequest).Status);
+      postponedRequest = PostponedRequests.erase(postponedRequest);
     }
   }
 
-  // Calls the service for the request's route. Access rights are checked only for requests without a given identity.
+  // Calls the service for the request's route. If the caller passes an identity, its access rights are not checked.
   ServiceResponse HandleRequest(const httplib::Request& httpRequest, const DemoSite::Identity* identity = nullptr) {
     try {
       Call call{httpRequest, {}};
-      const std::vector<std::string> path = Split(httpRequest.path, '/');
+      const std::vector<std::string> pathSegments = Split(httpRequest.path, '/');
       for (const Route& route : Organisation.Routes) {
-        if (httpRequest.method != route.Method || !MatchesRoute(route.Path, path, call.Arguments)) continue;
+        if (httpRequest.method != route.Method || !MatchesRoute(route.Path, pathSegments, call.Arguments)) continue;
         std::unique_lock lock(DataMutex);
         call.Identity = identity;
         if (!identity) CheckAccess(route, call);
@@ -188,15 +190,17 @@ struct DemoServer::State {
   // This makes tests with many servers faster.
   ServiceResponse HandleCached(const Route& route, const Call& call) const {
     static std::mutex cacheMutex;
-    static std::map<std::string, ServiceResponse> cache;  // by target
+    static std::map<std::string, ServiceResponse> responseCache;  // by target
     if (!IsDefaultSite) return route.Handle(call);
     {
       const std::lock_guard lock(cacheMutex);
-      if (const auto cached = cache.find(call.OriginalRequest.target); cached != cache.end()) return cached->second;
+      if (const auto cachedResponse = responseCache.find(call.OriginalRequest.target);
+          cachedResponse != responseCache.end())
+        return cachedResponse->second;
     }
     const ServiceResponse response = route.Handle(call);
     const std::lock_guard lock(cacheMutex);
-    return cache.emplace(call.OriginalRequest.target, response).first->second;
+    return responseCache.emplace(call.OriginalRequest.target, response).first->second;
   }
 
   void CheckAccess(const Route& route, Call& call) {
@@ -220,9 +224,9 @@ struct DemoServer::State {
   void DelayRequest(double seconds) {
     std::unique_lock lock(DataMutex);
     ++DelayedRequestCount;
-    const int clearCountBefore = FaultClearCount;
-    FaultsCleared.wait_for(lock, std::chrono::duration<double>(seconds),
-                           [&] { return FaultClearCount != clearCountBefore; });
+    const int previousClearCount = FaultClearCount;
+    FaultsClearedCondition.wait_for(lock, std::chrono::duration<double>(seconds),
+                                    [&] { return FaultClearCount != previousClearCount; });
     --DelayedRequestCount;
   }
 
@@ -234,24 +238,25 @@ struct DemoServer::State {
   // Call this only while DataMutex is locked.
   void ClearFaultsWhileLocked() {
     Faults.clear();
-    Organisation.ClosedSources.clear();
+    Organisation.DisabledDataSources.clear();
     HttpServer.Bandwidth.SetBytesPerSecond(0);
     ++FaultClearCount;
-    FaultsCleared.notify_all();
+    FaultsClearedCondition.notify_all();
   }
 
+  // Returns the first fault for this target, or a fault without effect. Removes the fault after its last request.
   Fault TakeFault(const std::string& target) {
     const std::lock_guard lock(DataMutex);
     for (auto fault = Faults.begin(); fault != Faults.end(); ++fault) {
       if (target.starts_with("/demo/") || target.find(fault->Path) == std::string::npos) continue;
-      const Fault takenFault = *fault;
+      const Fault matchingFault = *fault;
       if (fault->Times > 0 && --fault->Times == 0) Faults.erase(fault);
-      return takenFault;
+      return matchingFault;
     }
     return {};
   }
 
-  void RecordRequest(const httplib::Request& httpRequest, int status) {
+  void LogRequest(const httplib::Request& httpRequest, int status) {
     if (httpRequest.path.starts_with("/demo/")) return;
     Request request{httpRequest.method, httpRequest.target, {}, httpRequest.body, status};
     for (const auto& [name, value] : httpRequest.headers)
@@ -260,33 +265,32 @@ struct DemoServer::State {
     for (const auto& [name, file] : httpRequest.files)
       request.Body += Format("{0}: {1}, {2}, {3} bytes\n", name, file.filename, file.content_type, file.content.size());
     const std::lock_guard lock(DataMutex);
-    if (RecordFile.is_open()) RecordFile << ToJson(request) << std::endl;
+    if (RequestLog.is_open()) RequestLog << ToJson(request) << std::endl;
     ReceivedRequests.push_back(std::move(request));
   }
 
   // ---- requests that control the server ----
 
-  ServiceResponse HandleFail(const Call& call) {
-    const auto numberParameter = [&](const char* name, double defaultValue) {
-      return ParseDouble(call.Query(name)).value_or(defaultValue);
+  ServiceResponse HandleAddFault(const Call& call) {
+    const auto parameterOr = [&](const char* name, double defaultValue) {
+      return ParseDouble(call.Parameter(name)).value_or(defaultValue);
     };
-    Faults.push_back({call.Query("path"), static_cast<int>(numberParameter("status", 0)), numberParameter("delay", 0),
-                      numberParameter("cut", 0) != 0, numberParameter("garble", 0) != 0,
-                      numberParameter("lost", 0) != 0, numberParameter("stored-after", 0),
-                      static_cast<int>(numberParameter("times", -1))});
+    Faults.push_back({call.Parameter("path"), static_cast<int>(parameterOr("status", 0)), parameterOr("delay", 0),
+                      parameterOr("cut", 0) != 0, parameterOr("garble", 0) != 0, parameterOr("lost", 0) != 0,
+                      parameterOr("stored-after", 0), static_cast<int>(parameterOr("times", -1))});
     return {204, ""};
   }
-  ServiceResponse HandleSpeed(const Call& call) {
-    const auto bytesPerSecond = ParseDouble(call.Query("bytes"));
+  ServiceResponse HandleSetBandwidth(const Call& call) {
+    const auto bytesPerSecond = ParseDouble(call.Parameter("bytes"));
     if (!bytesPerSecond || *bytesPerSecond < 0) throw HttpError{400, "bytes is a number, 0 or more."};
     HttpServer.Bandwidth.SetBytesPerSecond(*bytesPerSecond);
     return {204, ""};
   }
-  ServiceResponse HandleCloseSource(const Call& call) {
-    Organisation.ClosedSources.insert(call.Query("slug"));
+  ServiceResponse HandleDisableDataSource(const Call& call) {
+    Organisation.DisabledDataSources.insert(call.Parameter("slug"));
     return {204, ""};
   }
-  ServiceResponse HandleMend(const Call&) {
+  ServiceResponse HandleClearFaults(const Call&) {
     ClearFaultsWhileLocked();
     return {204, ""};
   }
@@ -298,12 +302,12 @@ struct DemoServer::State {
     EndSharedLinks();
     return {204, ""};
   }
-  ServiceResponse HandleMove(const Call& call) {
-    MoveIdentity(call.Query("token"), call.Query("team"));
+  ServiceResponse HandleMoveIdentity(const Call& call) {
+    MoveIdentity(call.Parameter("token"), call.Parameter("team"));
     return {204, ""};
   }
   void EndSharedLinks() {
-    Organisation.AccessTokens.clear();  // for all users, but users of shared links cannot renew theirs
+    Organisation.AccessTokens.clear();  // users of shared links cannot renew their token; all others can
     ++Organisation.SharedLinkExpiryCount;
   }
   void MoveIdentity(const std::string& token, const std::string& team) {
@@ -333,9 +337,9 @@ struct DemoServer::State {
   std::vector<Fault> Faults;
   int DelayedRequestCount = 0;
   int FaultClearCount = 0;
-  std::condition_variable FaultsCleared;
+  std::condition_variable FaultsClearedCondition;
   std::vector<Request> ReceivedRequests;
-  std::ofstream RecordFile;
+  std::ofstream RequestLog;
 };
 
 DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(options)) {}
@@ -367,7 +371,7 @@ void DemoServer::AddFault(Fault fault) {
 
 void DemoServer::CloseSource(std::string slug) {
   const std::lock_guard lock(_state->DataMutex);
-  _state->Organisation.ClosedSources.insert(std::move(slug));
+  _state->Organisation.DisabledDataSources.insert(std::move(slug));
 }
 
 void DemoServer::SetBytesPerSecond(double bytes) { _state->HttpServer.Bandwidth.SetBytesPerSecond(bytes); }

@@ -32,13 +32,13 @@ class DemoServer {
     std::string Target;  // path and query, unchanged
     std::vector<std::pair<std::string, std::string>> Headers;
     std::string Body;  // for uploaded files, only their names, types and sizes
-    int Status = 0;    // of the response, even if it was lost; 0 if it was cut off
+    int Status = 0;    // of the response, even if IsResponseLost hides it from the client; 0 with IsResponseCut
   };
 
   // A fault of all requests whose target contains the path.
   struct Fault {
     std::string Path;
-    int Status = 0;  // sent instead of the response; 0: no change
+    int Status = 0;  // HTTP status that replaces the response; 0: none
     double DelaySeconds = 0;
     bool IsResponseCut = false;      // the connection closes in the middle of the response
     bool IsResponseGarbled = false;  // the response's bytes are damaged
@@ -50,13 +50,13 @@ class DemoServer {
   };
 
   struct Options {
-    int Port = 0;                           // 0: any free port
-    std::filesystem::path RecordPath = {};  // this file gets every request as a line of JSON
-    std::filesystem::path Site = {};        // the site's description; empty: scenarios/demo.site
+    int Port = 0;                               // 0: any free port
+    std::filesystem::path RequestLogPath = {};  // this file gets every request as a line of JSON
+    std::filesystem::path Site = {};            // the site's description; empty: scenarios/demo.site
   };
 
   DemoServer() : DemoServer(Options()) {}
-  // Throws std::runtime_error if the port is taken or the file RecordPath cannot be written.
+  // Throws std::runtime_error if the port is taken or the file RequestLogPath cannot be written.
   explicit DemoServer(const Options& options);
   ~DemoServer();
 
@@ -71,10 +71,11 @@ class DemoServer {
 
   void AddFault(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: no limit
-  void CloseSource(std::string slug);    // makes a data source unavailable: searches return only other sources' records
-  // Ends all faults, delays, slow connections and closed sources. Handles all postponed requests now.
+  void CloseSource(std::string slug);    // searches then return no records of this data source
+  // Ends all faults, delays and limits of the bandwidth, and makes all data sources available. Handles all postponed
+  // requests now.
   void ClearFaults();
-  void ExpireTokens();    // refuses all access tokens until they are renewed
+  void ExpireTokens();    // all clients must renew their access tokens
   void EndSharedLinks();  // users of shared links must sign in again
   // Moves the identity with this sign-in token to another team, given as "company/team". From now on, the identity can
   // use only this team.

@@ -6,14 +6,14 @@ namespace plom {
 
 const std::string& Call::Body() const { return OriginalRequest.body; }
 std::string Call::Header(const char* name) const { return OriginalRequest.get_header_value(name); }
-std::string Call::Query(const char* name) const { return OriginalRequest.get_param_value(name); }
-std::vector<std::string> Call::Queries(const char* name) const {
+std::string Call::Parameter(const char* name) const { return OriginalRequest.get_param_value(name); }
+std::vector<std::string> Call::Parameters(const char* name) const {
   std::vector<std::string> values(OriginalRequest.get_param_value_count(name));
   for (std::size_t i = 0; i < values.size(); ++i) values[i] = OriginalRequest.get_param_value(name, i);
   return values;
 }
-double Call::Number(const char* name) const {
-  const auto number = ParseDouble(Query(name));
+double Call::NumberParameter(const char* name) const {
+  const auto number = ParseDouble(Parameter(name));
   if (!number) throw HttpError{400, std::string("The query needs the number ") + name + "."};
   return *number;
 }

@@ -4,7 +4,7 @@
 //   class NotesService : public DemoService {
 //    public:
 //     explicit NotesService(DemoOrganisation& organisation) : DemoService(organisation) {
-//       Add("GET", "/api/companies/{}/teams/{}/notes", Access::Identity, &NotesService::ListNotes);
+//       AddRoute("GET", "/api/companies/{}/teams/{}/notes", Access::Identity, &NotesService::ListNotes);
 //     }
 #pragma once
 
@@ -21,13 +21,13 @@ struct Request;
 
 namespace plom {
 
-constexpr const char* JSON = "application/json";
-constexpr const char* PNG = "image/png";
+constexpr const char* JSON_TYPE = "application/json";
+constexpr const char* PNG_TYPE = "image/png";
 
 struct ServiceResponse {
   int Status = 200;
   std::string Body;
-  std::string Type = JSON;
+  std::string Type = JSON_TYPE;
 };
 
 // Thrown by a service to respond with this error status. The reason is a complete sentence.
@@ -46,10 +46,10 @@ struct Call {
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  std::string Header(const char* name) const;  // empty if the header is missing
-  std::string Query(const char* name) const;
-  std::vector<std::string> Queries(const char* name) const;  // for a parameter that may occur several times
-  double Number(const char* name) const;                     // a query parameter; required
+  std::string Header(const char* name) const;                   // empty if the header is missing
+  std::string Parameter(const char* name) const;                // of the query; empty if the parameter is missing
+  std::vector<std::string> Parameters(const char* name) const;  // all values of a query parameter
+  double NumberParameter(const char* name) const;               // throws HttpError if the query has no such number
 };
 
 template <class T>
@@ -69,7 +69,8 @@ T ParseBody(const std::string& body) {
 // Parses a comma-separated list of a query parameter.
 std::vector<double> ParseNumbers(const std::string& list);
 
-// Returns the placemark with its symbol as an image, not as a name. Responses with a single record need this form.
+// Returns the placemark with its symbol as an image, not as a name. Responses with a single record or with templates
+// need this form.
 PlacemarkFullDataViewModel WithSymbolImage(const PlacemarkFullDataViewModel& placemark);
 
 struct Route {
@@ -89,7 +90,7 @@ struct DemoOrganisation {
   std::string Url;
   std::vector<Route> Routes;
   std::map<std::string, const DemoSite::Identity*> AccessTokens;  // identities by their valid access tokens
-  std::set<std::string> ClosedSources;                            // data sources that are unavailable, by slug
+  std::set<std::string> DisabledDataSources;                      // data sources that are unavailable, by slug
   int SharedLinkExpiryCount = 0;                                  // how many times all shared links have ended
 };
 
@@ -99,7 +100,7 @@ class DemoService {
       : Site(organisation.Site),
         Pictures(organisation.Pictures),
         AccessTokens(organisation.AccessTokens),
-        ClosedSources(organisation.ClosedSources),
+        DisabledDataSources(organisation.DisabledDataSources),
         SharedLinkExpiryCount(organisation.SharedLinkExpiryCount),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
@@ -111,8 +112,8 @@ class DemoService {
   static constexpr bool CONCURRENT = true;
 
   template <class Service>
-  void Add(const char* method, const char* path, Access requiredAccess,
-           ServiceResponse (Service::*handler)(const Call&), bool isConcurrent = false) {
+  void AddRoute(const char* method, const char* path, Access requiredAccess,
+                ServiceResponse (Service::*handler)(const Call&), bool isConcurrent = false) {
     _organisation.Routes.push_back(
         {method, Split(path, '/'), requiredAccess,
          [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
@@ -130,7 +131,7 @@ class DemoService {
   DemoSite& Site;
   SitePictures& Pictures;
   std::map<std::string, const DemoSite::Identity*>& AccessTokens;
-  std::set<std::string>& ClosedSources;
+  std::set<std::string>& DisabledDataSources;
   const int& SharedLinkExpiryCount;
 
  private:

@@ -7,14 +7,14 @@
 namespace plom {
 namespace {
 
-constexpr const char* POSITION_MEANING = "a position: metres east and north";
-constexpr const char* EACH_SHAPE = "each";  // each object of a line gets another shape
+constexpr const char* POSITION_DESCRIPTION = "a position: metres east and north";
+constexpr const char* EACH_SHAPE = "each";  // instead of a shape's name: the objects of this line get different shapes
 
-// The properties of an object that depend on the command of its line, such as pipe or manhole.
+// The properties of an object that depend on the command that creates it, such as pipe or manhole.
 struct ObjectProperties {
   ObjectTypeDataPtr Data;
   GeometryType Shape = GeometryType::Point;
-  double AboveGround = 0;  // metres
+  double MetresAboveGround = 0;
   std::string Subtype;
 };
 
@@ -36,43 +36,43 @@ std::shared_ptr<Data> CreateData(ObjectType type) {
   return data;
 }
 
-// Reads the arguments that only this command has, such as a pipe's diameter. Then argumentIndex is that of the next
-// argument. objectNumber counts the objects of the line.
+// Reads the arguments that only this command has, such as a pipe's diameter, and increases argumentIndex by their
+// number. objectNumber is the number of the object among those that the line creates, from 0.
 ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& argumentIndex, int objectNumber) {
   const std::string& command = line.Command();
-  const auto nextNumber = [&](const char* meaning) { return line.NumberArgument(argumentIndex++, meaning); };
+  const auto readNextNumber = [&](const char* meaning) { return line.NumberArgument(argumentIndex++, meaning); };
   ObjectProperties properties;
   if (command == "pipe") {
     const auto pipe = CreateData<PipeLineDataViewModel>(ObjectType::Line);
-    pipe->Diameter = nextNumber("a diameter");
+    pipe->Diameter = readNextNumber("a diameter");
     pipe->IsForwardDirection = true;
     pipe->DisplayAtCalibration = true;
-    properties = {pipe, GeometryType::Line, -nextNumber("a depth"), "Pipe"};
+    properties = {pipe, GeometryType::Line, -readNextNumber("a depth"), "Pipe"};
   } else if (command == "line") {
     const auto cable = CreateData<PlainLineDataViewModel>(ObjectType::Line);
-    cable->Width = nextNumber("a width");
-    cable->Height = nextNumber("a height");
-    properties = {cable, GeometryType::Line, -nextNumber("a depth"), "Line"};
+    cable->Width = readNextNumber("a width");
+    cable->Height = readNextNumber("a height");
+    properties = {cable, GeometryType::Line, -readNextNumber("a depth"), "Line"};
   } else if (command == "area") {
     const auto area = CreateData<AreaDataViewModel>(ObjectType::Area);
-    area->Height = nextNumber("a height");
+    area->Height = readNextNumber("a height");
     properties = {area, GeometryType::Polygon, 0, ""};
   } else if (command == "manhole") {
     const auto manhole = CreateData<ManholePointDataViewModel>(ObjectType::Point);
     manhole->Shape = ReadShape(line, argumentIndex++, objectNumber);
-    manhole->Diameter = nextNumber("a diameter");
+    manhole->Diameter = readNextNumber("a diameter");
     manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
-    properties = {manhole, GeometryType::Point, -nextNumber("a depth"), "Manhole"};
+    properties = {manhole, GeometryType::Point, -readNextNumber("a depth"), "Manhole"};
   } else if (command == "object") {
     const auto object = CreateData<ObjectPointDataViewModel>(ObjectType::Point);
     object->BoundingBoxShape = ReadShape(line, argumentIndex++, objectNumber);
-    object->BoundingBoxWidth = nextNumber("a width");
-    object->BoundingBoxHeight = nextNumber("a height");
-    if (const double depth = nextNumber("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
+    object->BoundingBoxWidth = readNextNumber("a width");
+    object->BoundingBoxHeight = readNextNumber("a height");
+    if (const double depth = readNextNumber("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
     properties = {object, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
     const auto lateral = CreateData<CustomPointDataViewModel>(ObjectType::Point);
-    lateral->DynamicProperties.emplace_back("angle", NumberText(nextNumber("an angle")));
+    lateral->DynamicProperties.emplace_back("angle", NumberText(readNextNumber("an angle")));
     properties = {lateral, GeometryType::Point, 0, "Custom"};
   } else if (command == "marker") {
     properties = {CreateData<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
@@ -84,16 +84,16 @@ ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& argumen
   return properties;
 }
 
-constexpr const char* MAP_TEAM = "map-team";
-constexpr const char* LOCKED_TEAM = "locked-team";
-constexpr const char* OWN_MAP = "own-map";
+constexpr const char* MAP_TEAM_COMMAND = "map-team";
+constexpr const char* LOCKED_TEAM_COMMAND = "locked-team";
+constexpr const char* OWN_MAP_COMMAND = "own-map";
 
 GeometryPtr MakeGeometry(GeometryType type, const std::vector<PointGeometry>& points) {
   if (type == GeometryType::Point) return std::make_shared<PointGeometry>(points.front());
   if (type == GeometryType::Line) {
-    const auto line = std::make_shared<LineGeometry>();
-    line->Points = points;
-    return line;
+    const auto lineGeometry = std::make_shared<LineGeometry>();
+    lineGeometry->Points = points;
+    return lineGeometry;
   }
   const auto polygon = std::make_shared<PolygonGeometry>();
   polygon->Points = points;
@@ -138,11 +138,11 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
                         line.NumberArgument(2, "a radius")});
     else if (command == "company")
       ReadCompany(line);
-    else if (command == OWN_MAP || command == "own-terrain")
+    else if (command == OWN_MAP_COMMAND || command == "own-terrain")
       ReadTileProvider(line);
     else if (command == "layer")
       ReadLayer(line);
-    else if (command == "team" || command == MAP_TEAM || command == LOCKED_TEAM)
+    else if (command == "team" || command == MAP_TEAM_COMMAND || command == LOCKED_TEAM_COMMAND)
       ReadTeam(line);
     else if (command == "identity")
       ReadIdentity(line);
@@ -196,7 +196,7 @@ double DemoSite::EllipsoidalHeight(SitePoint point) const {
   return _origin.Altitude + _ground->HeightAt(point.East, point.North);
 }
 
-double DemoSite::SurveyedHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainError; }
+double DemoSite::TerrainModelHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainError; }
 
 bool DemoSite::HasTerrain(SitePoint point) const {
   return std::ranges::none_of(_ponds, [point](const Pond& pond) {
@@ -219,7 +219,7 @@ DemoSite::Company& DemoSite::CompanyOf(const FileLine& line) {
 void DemoSite::ReadTileProvider(const FileLine& line) {
   Company& company = CompanyOf(line);
   const std::string& name = line.Text(1, "its name");
-  (line.Command() == OWN_MAP ? company.MapProviders : company.TerrainProviders)
+  (line.Command() == OWN_MAP_COMMAND ? company.MapProviders : company.TerrainProviders)
       .emplace_back(GuidOf("tiles " + name).Text(), name);
 }
 
@@ -236,9 +236,10 @@ void DemoSite::ReadLayer(const FileLine& line) {
 
 const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t argumentIndex) const {
   const std::string& id = line.Text(argumentIndex, "a layer");
-  const auto found = std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
-  if (found == _layers.end()) line.ThrowError("there is no layer \"" + id + "\" above this line.");
-  return *found;
+  const auto foundLayer =
+      std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
+  if (foundLayer == _layers.end()) line.ThrowError("there is no layer \"" + id + "\" above this line.");
+  return *foundLayer;
 }
 
 void DemoSite::ReadTeam(const FileLine& line) {
@@ -261,19 +262,20 @@ void DemoSite::ReadTeam(const FileLine& line) {
   }
   team.SufficientAccuracy = 0.1;
   team.AllowedAccuracyCalculationError = 0.5;
-  team.ApplicationOptions->StartState = line.Command() == MAP_TEAM ? StartState::Map : StartState::Calibration;
-  team.ApplicationOptions->IsLocalAuthenticationEnabled = line.Command() == LOCKED_TEAM;
+  team.ApplicationOptions->StartState = line.Command() == MAP_TEAM_COMMAND ? StartState::Map : StartState::Calibration;
+  team.ApplicationOptions->IsLocalAuthenticationEnabled = line.Command() == LOCKED_TEAM_COMMAND;
   team.ApplicationOptions->IsLandscapeEnabled = true;
   team.RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
   team.UseLidar = true;
 
-  const auto buttons = std::make_shared<ButtonsGroupField>();
-  buttons->Options = {"Good", "Worn", "Damaged"};
-  const auto photo = std::make_shared<PhotoField>();
-  photo->Type = FormFieldType::Photo;
-  const auto voice = std::make_shared<VoiceField>();
-  voice->Type = FormFieldType::Voice;
-  InspectionFormViewModel form{.Id = GuidOf("form"), .Name = "Yearly inspection", .Fields = {buttons, photo, voice}};
+  const auto buttonsField = std::make_shared<ButtonsGroupField>();
+  buttonsField->Options = {"Good", "Worn", "Damaged"};
+  const auto photoField = std::make_shared<PhotoField>();
+  photoField->Type = FormFieldType::Photo;
+  const auto voiceField = std::make_shared<VoiceField>();
+  voiceField->Type = FormFieldType::Voice;
+  InspectionFormViewModel form{
+      .Id = GuidOf("form"), .Name = "Yearly inspection", .Fields = {buttonsField, photoField, voiceField}};
   const std::array fieldLabels{"Condition", "Picture", "Remarks"};
   for (std::size_t i = 0; i < fieldLabels.size(); ++i) form.Fields[i]->Id = form.Fields[i]->Label = fieldLabels[i];
   team.InspectionForms.push_back(form);
@@ -336,8 +338,8 @@ PointGeometry DemoSite::MakePoint(SitePoint point, double metresAboveGround, plo
 }
 
 void DemoSite::ReadLabel(const FileLine& line) {
-  const auto marker = ParseEnum<LabelMarkerViewModel>(line.OneOf(1, {"Triangle", "Pin", "Point"}));
-  _labels[line.Text(0, "the objects' name")] = {*marker, true, true};
+  const auto labelMarker = ParseEnum<LabelMarkerViewModel>(line.OneOf(1, {"Triangle", "Pin", "Point"}));
+  _labelConfigurations[line.Text(0, "the objects' name")] = {*labelMarker, true, true};
 }
 
 void DemoSite::ReadObjects(const FileLine& line) {
@@ -359,9 +361,10 @@ void DemoSite::ReadObjects(const FileLine& line) {
     ObjectProperties properties = ReadObjectProperties(line, argumentIndex, objectNumber);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{line.NumberArgument(argumentIndex, POSITION_MEANING) + objectNumber * spacing.East,
-                            line.NumberArgument(argumentIndex + 1, POSITION_MEANING) + objectNumber * spacing.North};
-      points.push_back(MakePoint(point, properties.AboveGround, layer.AltitudeMode));
+      const SitePoint point{
+          line.NumberArgument(argumentIndex, POSITION_DESCRIPTION) + objectNumber * spacing.East,
+          line.NumberArgument(argumentIndex + 1, POSITION_DESCRIPTION) + objectNumber * spacing.North};
+      points.push_back(MakePoint(point, properties.MetresAboveGround, layer.AltitudeMode));
       argumentIndex += 2;
     } while (argumentIndex < line.Count());
 
@@ -374,7 +377,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
     placemark->Title = objectCount > 1 ? name + " " + std::to_string(objectNumber + 1) : name;
     placemark->Name = placemark->Title;
-    // The type of some objects does not define their geometry. Then the number of points decides.
+    // An object whose type needs only one point becomes a line if it has two points, and a polygon if it has more.
     if (properties.Shape == GeometryType::Point && points.size() > 1)
       properties.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
     placemark->GeometryType = properties.Shape;
@@ -392,7 +395,9 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ObjectType = properties.Data->ObjectType;
     placemark->Subtype = properties.Subtype;
     placemark->ObjectTypeData = properties.Data;
-    if (const auto label = _labels.find(name); label != _labels.end()) placemark->LabelConfiguration = label->second;
+    if (const auto labelConfiguration = _labelConfigurations.find(name);
+        labelConfiguration != _labelConfigurations.end())
+      placemark->LabelConfiguration = labelConfiguration->second;
     placemark->SceneLayer = layer.Record.Id;
     placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
     if (!isLine) placemark->GISSymbol = placemark->GISSymbolHash = layer.Id;
@@ -400,8 +405,9 @@ void DemoSite::ReadObjects(const FileLine& line) {
     if (!_lockedObjects.contains(name))
       placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
     for (const auto& [key, attribute] : _attributes) {
-      const auto label = _attributeLabels.find(key);
-      KeyValue displayedAttribute{label == _attributeLabels.end() ? key : label->second, DisplayValue(attribute)};
+      const auto attributeLabel = _attributeLabels.find(key);
+      KeyValue displayedAttribute{attributeLabel == _attributeLabels.end() ? key : attributeLabel->second,
+                                  DisplayValue(attribute)};
       std::optional<std::string> value = attribute.DefaultValueKey;
       if (_emptyAttributes.contains(key)) displayedAttribute.Value = value = std::nullopt;
       if (!attribute.IsNullable && value == "") displayedAttribute.Value = value = placemark->Id;
@@ -429,7 +435,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
   creationTemplate.FeatureLayerName = name;
   creationTemplate.Template = std::make_shared<PlacemarkFullDataViewModel>(*examplePlacemark);
   creationTemplate.Template->Title = creationTemplate.Template->Name = name;
-  // Empties the attributes of the template whose values are different for each object, such as ids.
+  // Empties the template's attributes whose value is the example's id, because each object has its own id.
   for (std::size_t i = 0; i < _attributes.size(); ++i)
     if (creationTemplate.Template->DynamicProperties[i].second == examplePlacemark->Id)
       creationTemplate.Template->DynamicProperties[i].second = creationTemplate.Template->DescriptionData[i].Value = "";
@@ -441,11 +447,11 @@ void DemoSite::ReadObjects(const FileLine& line) {
 
 void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
   std::vector<PointGeometry*> vertices;
-  if (auto* point = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) vertices.push_back(point);
-  if (auto* line = dynamic_cast<LineGeometry*>(placemark.Geometry.get()))
-    for (PointGeometry& vertex : line->Points) vertices.push_back(&vertex);
-  if (auto* area = dynamic_cast<PolygonGeometry*>(placemark.Geometry.get()))
-    for (PointGeometry& vertex : area->Points) vertices.push_back(&vertex);
+  if (auto* pointGeometry = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) vertices.push_back(pointGeometry);
+  if (auto* lineGeometry = dynamic_cast<LineGeometry*>(placemark.Geometry.get()))
+    for (PointGeometry& vertex : lineGeometry->Points) vertices.push_back(&vertex);
+  if (auto* polygon = dynamic_cast<PolygonGeometry*>(placemark.Geometry.get()))
+    for (PointGeometry& vertex : polygon->Points) vertices.push_back(&vertex);
 
   for (const FileLine& line : _recordChanges) {
     const std::string& changeKind =

@@ -31,7 +31,7 @@ struct SiteHouse {
 
 // A building with a model from a binary glTF file. The file's x axis points east and its z axis south.
 struct SiteBuilding {
-  std::filesystem::path Model;
+  std::filesystem::path ModelPath;
   SitePoint Position;
 };
 
@@ -49,10 +49,10 @@ class DemoSite {
 
   GeoCoordinate CoordinateOf(SitePoint point) const;
   SitePoint PointOf(double latitude, double longitude) const;
-  double EllipsoidalHeight(SitePoint point) const;  // of the ground
-  double SurveyedHeight(SitePoint point) const;     // of the ground in the terrain model, which may be wrong
-  bool HasTerrain(SitePoint point) const;           // false on water, where the terrain model has no heights
-  double Undulation() const { return _geoidUndulation; }
+  double EllipsoidalHeight(SitePoint point) const;   // of the ground
+  double TerrainModelHeight(SitePoint point) const;  // of the ground in the terrain model, which may be wrong
+  bool HasTerrain(SitePoint point) const;            // false on water, where the terrain model has no heights
+  double GeoidUndulation() const { return _geoidUndulation; }
 
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // the same company appears once for each of its teams
@@ -79,6 +79,8 @@ class DemoSite {
     std::string Name, Disclaimer;
     JsonMap<std::string> MapProviders, TerrainProviders;  // names of the company's own tile providers, by id
   };
+
+  // Each Read function handles one kind of line in the description.
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
   void ReadTileProvider(const FileLine& line);
@@ -102,13 +104,13 @@ class DemoSite {
   double _geoidUndulation = 0;
   double _terrainError = 0;  // metres by which the terrain model is too high
   std::vector<Pond> _ponds;
-  std::map<std::string, Company> _companies;                   // by company id
-  std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects
+  std::map<std::string, Company> _companies;                                // by company id
+  std::map<std::string, LabelConfigurationViewModel> _labelConfigurations;  // by the objects' name, such as Hydrant
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
-  std::map<std::string, std::string> _attributeLabels;     // labels by name, if they differ
-  std::set<std::string> _emptyAttributes, _lockedObjects;  // names; locked objects cannot be edited
-  std::vector<FileLine> _recordChanges;                    // the next line of objects applies these to its records
+  std::map<std::string, std::string> _attributeLabels;  // by attribute name; attributes without a label show their name
+  std::set<std::string> _emptyAttributes, _lockedObjects;  // by name; users cannot edit locked objects
+  std::vector<FileLine> _recordChanges;                    // for the records of the next line that creates objects
 };
 
 // Returns an id that depends only on the text.

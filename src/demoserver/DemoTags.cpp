@@ -8,26 +8,27 @@ class TagsService : public DemoService {
  public:
   explicit TagsService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/api/companies/{}/teams/{}/tags/inradius", Identity, &TagsService::ListTags);
-    Add("POST", "/api/companies/{}/teams/{}/tags", Identity, &TagsService::CreateTag);
-    Add("PUT", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::ChangeTag);
-    Add("DELETE", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::DeleteTag);
+    AddRoute("GET", "/api/companies/{}/teams/{}/tags/inradius", Identity, &TagsService::ListTags);
+    AddRoute("POST", "/api/companies/{}/teams/{}/tags", Identity, &TagsService::CreateTag);
+    AddRoute("PUT", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::ChangeTag);
+    AddRoute("DELETE", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::DeleteTag);
   }
 
  private:
   ServiceResponse ListTags(const Call& call) {
-    const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
+    const SitePoint searchCentre = Site.PointOf(call.NumberParameter("latitude"), call.NumberParameter("longitude"));
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
       if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Arguments[1]) continue;
       const SitePoint position = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-      if (std::hypot(position.East - centre.East, position.North - centre.North) <= call.Number("radiusInMeters"))
+      if (std::hypot(position.East - searchCentre.East, position.North - searchCentre.North) <=
+          call.NumberParameter("radiusInMeters"))
         tags.push_back(tag);
     }
     return JsonResponse(tags);
   }
 
-  void FillTag(TagViewModel& tag, const TagCreateViewModel& request) {
+  void CopyRequestToTag(TagViewModel& tag, const TagCreateViewModel& request) {
     tag.GeoLocation = {request.GeoLocation.Latitude, request.GeoLocation.Longitude, request.GeoLocation.Altitude};
     tag.CreatorDevice = request.CreatorDevice;
     tag.Type = request.Type;
@@ -45,7 +46,7 @@ class TagsService : public DemoService {
 
   ServiceResponse CreateTag(const Call& call) {
     TagViewModel tag;
-    FillTag(tag, ParseBody<TagCreateViewModel>(call.Body()));
+    CopyRequestToTag(tag, ParseBody<TagCreateViewModel>(call.Body()));
     tag.Id = Guid::New();
     tag.CompanyId = TeamOf(call).Id;
     tag.TeamId = call.Arguments[1];
@@ -60,7 +61,7 @@ class TagsService : public DemoService {
     throw HttpError{404, "There is no such tag."};
   }
   ServiceResponse ChangeTag(const Call& call) {
-    FillTag(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
+    CopyRequestToTag(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
     return {204, ""};
   }
   ServiceResponse DeleteTag(const Call& call) {

@@ -1,5 +1,5 @@
-// Writes models as binary glTF 2.0. Add the numbers, meshes and images first. Then call File with a description in JSON
-// that refers to them by their indices.
+// Writes models as binary glTF 2.0. First add the numbers, meshes and images. Then create the file with a description
+// in JSON that refers to them by their indices.
 #pragma once
 
 #include "Mesh.h"
@@ -12,7 +12,7 @@ class GlbWriter {
   // 16 bits, so coordinates must be between -1 and 1 m.
   enum class Packing { None, Views, Meshes, Quantized };
 
-  explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
+  explicit GlbWriter(Packing compression = Packing::None) : _compression(compression) {}
 
   // These functions add data and return an index for the description: the index of an accessor or, for images, of a
   // buffer view.
@@ -46,14 +46,14 @@ class GlbWriter {
   }
   int AddAccessor(const NumberType& type, int bufferView, std::size_t count, const std::string& otherMembers = {});
   std::string AddQuantizedMesh(const MeshData& shape);
-  int AddPositions(const std::vector<Vector3>& positions, bool isPacked);
+  int AddPositions(const std::vector<Vector3>& positions, bool isMeshCompressed);
   int AddBufferView(const std::string& bytes, std::size_t stride, const char* mode);
-  int AddUnpackedBufferView(const std::string& bytes, const std::string& members);
+  int AddUncompressedBufferView(const std::string& bytes, const std::string& members);
 
-  const Packing _packing;
+  const Packing _compression;
   std::string _binaryData;
   std::vector<std::string> _bufferViews, _accessors;
-  std::size_t _unpackedSize = 0;  // bytes of all compressed buffer views after their decompression
+  std::size_t _decompressedSize = 0;  // bytes of all compressed buffer views after their decompression
 };
 
 }  // namespace plom

@@ -20,7 +20,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
     _tasks.push_back(std::move(task));
     if (_tasks.size() > _idleThreadCount && _threads.size() < _maxThreads)
       _threads.emplace_back([this] { RunTasks(); });
-    _tasksChanged.notify_one();
+    _tasksChangedCondition.notify_one();
   }
 
   void shutdown() override {
@@ -28,7 +28,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
       const std::lock_guard lock(_mutex);
       _isShutDown = true;
     }
-    _tasksChanged.notify_all();
+    _tasksChangedCondition.notify_all();
     for (std::thread& thread : _threads) thread.join();
   }
 
@@ -37,7 +37,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
     std::unique_lock lock(_mutex);
     while (true) {
       ++_idleThreadCount;
-      _tasksChanged.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
+      _tasksChangedCondition.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
       --_idleThreadCount;
       if (_tasks.empty()) return;
       const std::function<void()> task = std::move(_tasks.front());
@@ -50,7 +50,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
 
   const std::size_t _maxThreads;
   std::mutex _mutex;
-  std::condition_variable _tasksChanged;
+  std::condition_variable _tasksChangedCondition;
   std::deque<std::function<void()>> _tasks;
   std::vector<std::thread> _threads;
   std::size_t _idleThreadCount = 0;

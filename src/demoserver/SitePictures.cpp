@@ -17,10 +17,10 @@ constexpr double EYE_HEIGHT = 2.5;           // metres: the height of the camera
 constexpr double ROAD_HALF_WIDTH = 4;        // metres from the middle of the street
 constexpr double PAVEMENT_HALF_WIDTH = 7.25;
 constexpr double STREET_HALF_LENGTH = 90;  // metres from the site's origin to each end
-constexpr double DASH_SPACING = 6;         // metres from one dash of the line to the next
+constexpr double DASH_SPACING = 6;         // metres from one dash of the centre line to the next
 
 constexpr Colour ASPHALT{0.33f, 0.34f, 0.36f, 1};
-constexpr Colour PAINT{0.92f, 0.92f, 0.9f, 1};
+constexpr Colour ROAD_PAINT{0.92f, 0.92f, 0.9f, 1};
 constexpr Colour PAVEMENT{0.74f, 0.72f, 0.69f, 1};
 constexpr Colour GRASS{0.55f, 0.68f, 0.42f, 1};
 constexpr Colour ROOF{0.66f, 0.38f, 0.3f, 1};
@@ -42,13 +42,13 @@ Colour SitePictures::SurfaceColourAt(SitePoint point) const {
   if (IsOnRoad(point)) {
     const bool isDash =
         std::abs(point.North) < 0.08 && std::fmod(point.East + 1000 * DASH_SPACING, DASH_SPACING) < DASH_SPACING / 2;
-    return isDash ? PAINT : ASPHALT;
+    return isDash ? ROAD_PAINT : ASPHALT;
   }
   return std::abs(point.North) < PAVEMENT_HALF_WIDTH && std::abs(point.East) < STREET_HALF_LENGTH ? PAVEMENT : GRASS;
 }
 
 std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const {
-  constexpr int INTERPOLATED_PIXELS = 64;  // distance between exact positions; the others are interpolated
+  constexpr int EXACT_POINT_SPACING = 64;  // pixels; the positions between two exact points are interpolated
   Image image(pixels, pixels);
   const double tilesPerSide = std::exp2(zoom);
   for (int row = 0; row < pixels; ++row) {
@@ -60,9 +60,9 @@ std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pi
     };
     SitePoint previousPoint, nextPoint = pointAt(0);
     for (int column = 0; column < pixels; ++column) {
-      if (column % INTERPOLATED_PIXELS == 0)
-        previousPoint = std::exchange(nextPoint, pointAt(column + INTERPOLATED_PIXELS));
-      const double ratioToNextPoint = column % INTERPOLATED_PIXELS / static_cast<double>(INTERPOLATED_PIXELS);
+      if (column % EXACT_POINT_SPACING == 0)
+        previousPoint = std::exchange(nextPoint, pointAt(column + EXACT_POINT_SPACING));
+      const double ratioToNextPoint = column % EXACT_POINT_SPACING / static_cast<double>(EXACT_POINT_SPACING);
       const SitePoint point{std::lerp(previousPoint.East, nextPoint.East, ratioToNextPoint),
                             std::lerp(previousPoint.North, nextPoint.North, ratioToNextPoint)};
       if (!isOverlay)
@@ -77,33 +77,34 @@ std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pi
 std::string SitePictures::TerrainTile(const TileId& tile) const {
   const GeoCoordinate &southWest = tile.SouthWest(), &northEast = tile.NorthEast();
   std::vector<float> heights;
-  std::vector<unsigned char> mask;
+  std::vector<unsigned char> terrainMask;
   for (int row = 0; row < TERRAIN_SIZE; ++row) {
     const double latitude = std::lerp(northEast.Latitude, southWest.Latitude, row / (TERRAIN_SIZE - 1.0));
     for (int column = 0; column < TERRAIN_SIZE; ++column) {
       const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIZE - 1.0));
       const SitePoint position = _site.PointOf(latitude, longitude);
-      heights.push_back(static_cast<float>(_site.SurveyedHeight(position)));
-      mask.push_back(_site.HasTerrain(position));
+      heights.push_back(static_cast<float>(_site.TerrainModelHeight(position)));
+      terrainMask.push_back(_site.HasTerrain(position));
     }
   }
   constexpr unsigned FLOAT_DATA_TYPE = 6;
   unsigned writtenSize = 0;
-  std::string blob(heights.size() * sizeof(float) * 2, '\0');
+  std::string compressedTile(heights.size() * sizeof(float) * 2, '\0');
   const lerc_status status =
-      lerc_encode(heights.data(), FLOAT_DATA_TYPE, 1, TERRAIN_SIZE, TERRAIN_SIZE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
-                  reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &writtenSize);
+      lerc_encode(heights.data(), FLOAT_DATA_TYPE, 1, TERRAIN_SIZE, TERRAIN_SIZE, 1, 1, terrainMask.data(),
+                  TERRAIN_TOLERANCE, reinterpret_cast<unsigned char*>(compressedTile.data()),
+                  static_cast<unsigned>(compressedTile.size()), &writtenSize);
   if (status != 0)
     throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
-  blob.resize(writtenSize);
-  return blob;
+  compressedTile.resize(writtenSize);
+  return compressedTile;
 }
 
 // Returns the colour that is visible in this direction. The axes are east, north and up.
 Colour SitePictures::TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) const {
-  const Colour sky = Mix(HAZE, SKY, static_cast<float>(std::clamp(ray.z * 2, 0.0, 1.0)));
+  const Colour skyColour = Mix(HAZE, SKY, static_cast<float>(std::clamp(ray.z * 2, 0.0, 1.0)));
   double nearestDistance = 300;
-  Colour colour = sky;
+  Colour colour = skyColour;
   if (ray.z < 0 && -eye.z / ray.z < nearestDistance) {
     nearestDistance = -eye.z / ray.z;
     colour = SurfaceColourAt({eye.x + ray.x * nearestDistance, eye.y + ray.y * nearestDistance});
@@ -156,22 +157,22 @@ std::string SymbolPicture(Colour colour, int size) {
 std::string HouseModel(double width, double height, double depth) {
   const auto w = static_cast<float>(width / 2), h = static_cast<float>(height), d = static_cast<float>(depth / 2);
   // Each side of the house has its own four vertices, because shared normals would make the edges look round.
-  const std::array<std::array<glm::vec3, 4>, 6> sides{{{{{-w, 0, d}, {w, 0, d}, {w, h, d}, {-w, h, d}}},
-                                                       {{{w, 0, -d}, {-w, 0, -d}, {-w, h, -d}, {w, h, -d}}},
-                                                       {{{w, 0, d}, {w, 0, -d}, {w, h, -d}, {w, h, d}}},
-                                                       {{{-w, 0, -d}, {-w, 0, d}, {-w, h, d}, {-w, h, -d}}},
-                                                       {{{-w, h, d}, {w, h, d}, {w, h, -d}, {-w, h, -d}}},
-                                                       {{{-w, 0, -d}, {w, 0, -d}, {w, 0, d}, {-w, 0, d}}}}};
-  MeshData shape;
-  for (const auto& side : sides) {
-    const auto firstVertex = static_cast<std::uint32_t>(shape.Positions.size());
+  const std::array<std::array<glm::vec3, 4>, 6> houseSides{{{{{-w, 0, d}, {w, 0, d}, {w, h, d}, {-w, h, d}}},
+                                                            {{{w, 0, -d}, {-w, 0, -d}, {-w, h, -d}, {w, h, -d}}},
+                                                            {{{w, 0, d}, {w, 0, -d}, {w, h, -d}, {w, h, d}}},
+                                                            {{{-w, 0, -d}, {-w, 0, d}, {-w, h, d}, {-w, h, -d}}},
+                                                            {{{-w, h, d}, {w, h, d}, {w, h, -d}, {-w, h, -d}}},
+                                                            {{{-w, 0, -d}, {w, 0, -d}, {w, 0, d}, {-w, 0, d}}}}};
+  MeshData houseMesh;
+  for (const auto& side : houseSides) {
+    const auto firstVertex = static_cast<std::uint32_t>(houseMesh.Positions.size());
     const glm::vec3 normal = glm::normalize(glm::cross(side[1] - side[0], side[3] - side[0]));
-    shape.Positions.insert(shape.Positions.end(), side.begin(), side.end());
-    shape.Normals.insert(shape.Normals.end(), side.size(), normal);
-    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(firstVertex + index);
+    houseMesh.Positions.insert(houseMesh.Positions.end(), side.begin(), side.end());
+    houseMesh.Normals.insert(houseMesh.Normals.end(), side.size(), normal);
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) houseMesh.Indices().push_back(firstVertex + index);
   }
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(shape);
+  const std::string mesh = writer.AddMesh(houseMesh);
   return writer.File(
       R"("scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0,"name":"house"}],"meshes":[{"primitives":[{)" + mesh +
       R"(,"material":0}]}],"materials":[{"pbrMetallicRoughness":{"baseColorFactor":[0.8,0.7,0.6,1],"metallicFactor":0}}])");

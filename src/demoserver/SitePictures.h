@@ -24,7 +24,7 @@ class SitePictures {
   const DemoSite& _site;
 };
 
-// Returns a PNG image of a disc.
+// Returns a PNG image of a disc with a white edge.
 std::string SymbolPicture(Colour colour, int size);
 
 // Returns a house with one room as a binary glTF model, in metres with y up.

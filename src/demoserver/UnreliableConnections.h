@@ -22,26 +22,27 @@ class BandwidthLimit {
     const std::lock_guard lock(_mutex);
     _bytesPerSecond = bytesPerSecond;
     _nextTransferAt = {};
-    _rateChanged.notify_all();
+    _rateChangedCondition.notify_all();
   }
   // Waits until the limit allows a transfer. Returns how many of the bytes may be transferred now.
-  std::size_t WaitForBytes(std::size_t bytes) {
+  std::size_t WaitForBytes(std::size_t byteCount) {
     constexpr double MAX_TRANSFER_SECONDS = 0.02;
     std::unique_lock lock(_mutex);
-    if (_bytesPerSecond <= 0) return bytes;
-    bytes = std::min(bytes, 1 + static_cast<std::size_t>(_bytesPerSecond * MAX_TRANSFER_SECONDS));
-    const std::chrono::duration<double> transferTime(static_cast<double>(bytes) / _bytesPerSecond);
+    if (_bytesPerSecond <= 0) return byteCount;
+    byteCount = std::min(byteCount, 1 + static_cast<std::size_t>(_bytesPerSecond * MAX_TRANSFER_SECONDS));
+    const std::chrono::duration<double> transferTime(static_cast<double>(byteCount) / _bytesPerSecond);
     _nextTransferAt =
         std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
     const double previousBytesPerSecond = _bytesPerSecond;
-    _rateChanged.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != previousBytesPerSecond; });
-    return bytes;
+    _rateChangedCondition.wait_until(lock, Time(_nextTransferAt),
+                                     [&] { return _bytesPerSecond != previousBytesPerSecond; });
+    return byteCount;
   }
 
  private:
   using Time = std::chrono::steady_clock::time_point;
   std::mutex _mutex;
-  std::condition_variable _rateChanged;
+  std::condition_variable _rateChangedCondition;
   double _bytesPerSecond = 0;  // 0: no limit
   Time _nextTransferAt;
 };
@@ -60,8 +61,8 @@ class UnreliableConnection : public httplib::Stream {
 
   // The connection whose request this thread is handling, or null.
   static UnreliableConnection*& Current() {
-    static thread_local UnreliableConnection* current = nullptr;
-    return current;
+    static thread_local UnreliableConnection* currentConnection = nullptr;
+    return currentConnection;
   }
   void Disconnect() {
     _isDisconnected = true;
@@ -97,8 +98,8 @@ class UnreliableConnection : public httplib::Stream {
 
  private:
   bool WaitForSocketEvent(short event, int milliseconds) const {
-    pollfd socket{_socket, event, 0};
-    return poll(&socket, 1, milliseconds) > 0;
+    pollfd pollEntry{_socket, event, 0};
+    return poll(&pollEntry, 1, milliseconds) > 0;
   }
   void ReadAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
     sockaddr_in address{};
@@ -124,9 +125,9 @@ class UnreliableHttpServer : public httplib::Server {
   bool process_and_close_socket(socket_t socket) override {
     UnreliableConnection connection(socket, Bandwidth, static_cast<int>(read_timeout_sec_ * 1000));
     bool isClosed = false, isSuccess = true;
-    for (std::size_t requestsLeft = keep_alive_max_count_;
-         isSuccess && !isClosed && requestsLeft > 0 && WaitForNextRequest(connection); --requestsLeft)
-      isSuccess = process_request(connection, requestsLeft == 1, isClosed, nullptr);
+    for (std::size_t remainingRequestCount = keep_alive_max_count_;
+         isSuccess && !isClosed && remainingRequestCount > 0 && WaitForNextRequest(connection); --remainingRequestCount)
+      isSuccess = process_request(connection, remainingRequestCount == 1, isClosed, nullptr);
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {

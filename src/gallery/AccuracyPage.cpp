@@ -7,29 +7,29 @@ namespace plom {
 namespace {
 
 constexpr Vector2 CELL_SIZE{600, 172};
-constexpr float GAP = 6;
+constexpr float ITEM_SPACING = 6;
 
 class FakeReceiver : public Component, public IGnssManager {
  public:
   FakeReceiver(const char* name, GnssMode mode, double accuracy, bool isValid = true, bool isTrusted = true)
-      : _name(name), _mode(mode), _fix(51.5007, -0.1246, 46, {}) {
-    _fix.MetaInfo.HorizontalAccuracy = accuracy;
-    _fix.MetaInfo.IsValid = isValid;
-    _fix.MetaInfo.IsTrusted = isTrusted;
-    _fix.MetaInfo.Gga.Altitude = 3.41;
+      : _deviceName(name), _mode(mode), _gnssData(51.5007, -0.1246, 46, {}) {
+    _gnssData.MetaInfo.HorizontalAccuracy = accuracy;
+    _gnssData.MetaInfo.IsValid = isValid;
+    _gnssData.MetaInfo.IsTrusted = isTrusted;
+    _gnssData.MetaInfo.Gga.Altitude = 3.41;
   }
   GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
-  GnssData ReadGnss() override { return _fix; }
+  GnssData ReadGnss() override { return _gnssData; }
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
   RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
-  GnssDeviceInfo GetConnectedDevice() const override { return {"1", _name}; }
+  GnssDeviceInfo GetConnectedDevice() const override { return {"1", _deviceName}; }
   GnssMode GetGnssMode() const override { return _mode; }
 
  private:
-  const std::string _name;
+  const std::string _deviceName;
   const GnssMode _mode;
-  GnssData _fix;
+  GnssData _gnssData;
 };
 
 // Detects no geoid undulation: it is only necessary for heights in the scene, which this page does not show.
@@ -48,8 +48,8 @@ class AccuracyPage : public Component {
     AddReceiver(Object().Add<FakeReceiver>("Internal device", Internal, 4.8));
     AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02, false));
     StartTimer("LightLamps", 0.5, 2, [this] {
-      _corrections.OnPositionCorrected.Invoke();
-      _corrections.OnGnssHeightCorrected.Invoke();
+      _locationCorrections.OnPositionCorrected.Invoke();
+      _locationCorrections.OnGnssHeightCorrected.Invoke();
     });
   }
   Ref<SceneObject> Grid;
@@ -59,19 +59,19 @@ class AccuracyPage : public Component {
     SceneObject& cell = AddRectangle(*Grid, "Receiver");
     auto& bubbles = AddAccuracyBubbles(cell);
     bubbles.Initialize(
-        _corrections, MeasurementSystem::Metric,
+        _locationCorrections, MeasurementSystem::Metric,
         std::make_shared<GnssBubbleStateController>(std::make_shared<FakeUndulationDetector>(), &receiver));
-    float nextLeft = 0;
+    float nextBubbleLeft = 0;
     for (const auto& bubble : {bubbles.SimpleBubble, bubbles.ReducedDetailedBubble, bubbles.ExpandedDetailedBubble}) {
       RectTransform& rectangle = RectOf(bubble->Object());
       bubble->Object().SetParent(&cell, Keep::LocalPlacement);
-      rectangle.PlaceAtAnchor({0, 1}, rectangle.Size(), {nextLeft, 0});
-      nextLeft += rectangle.Size().x + GAP;
+      rectangle.PlaceAtAnchor({0, 1}, rectangle.Size(), {nextBubbleLeft, 0});
+      nextBubbleLeft += rectangle.Size().x + ITEM_SPACING;
       bubble->Object().SetActive(true);
     }
   }
 
-  LocationCorrectorsOrchestratorWrapper _corrections;
+  LocationCorrectorsOrchestratorWrapper _locationCorrections;
 };
 
 }  // namespace
@@ -80,10 +80,10 @@ void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
   canvas.SetScaler({CELL_SIZE.x + 20, 2 * CELL_SIZE.x + 40}, 0.5f);  // one column in portrait, two in landscape
   SceneObject& grid = AddRectangle(root, "Receivers");
-  RectOf(grid).FillParent(GAP, GAP, GAP, 60);
+  RectOf(grid).FillParent(ITEM_SPACING, ITEM_SPACING, ITEM_SPACING, 60);
   auto& layout = grid.Add<GridLayout>();
-  layout.CellSize = CELL_SIZE - Vector2(2 * GAP, 0);
-  layout.Spacing = Vector2(GAP);
+  layout.CellSize = CELL_SIZE - Vector2(2 * ITEM_SPACING, 0);
+  layout.Spacing = Vector2(ITEM_SPACING);
   root.Add<AccuracyPage>().Grid = &grid;
 }
 

@@ -57,14 +57,14 @@ void BuildScenePage(SceneObject& root) {
   AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {1.6f, 1, 1.5f})
       .OwnMaterial()
       .SetRenderQueue(QUEUE_TRANSPARENT);
-  auto& line = SceneObject::Create("Band", &root)->Add<LineRenderer>();
-  line.UseWorldSpace = false;
-  line.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
-  line.StartWidth = line.EndWidth = 0.15f;
-  line.StartColour = line.EndColour = {1, 0.85f, 0, 1};
-  line.TextureFit = LineRenderer::TextureMode::Tile;
-  line.Object().SetLocalEuler({0, 0, 0});
-  line.OwnMaterial().SetMainTexture(CreateDashTexture());
+  auto& dashedLine = SceneObject::Create("Band", &root)->Add<LineRenderer>();
+  dashedLine.UseWorldSpace = false;
+  dashedLine.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
+  dashedLine.StartWidth = dashedLine.EndWidth = 0.15f;
+  dashedLine.StartColour = dashedLine.EndColour = {1, 0.85f, 0, 1};
+  dashedLine.TextureFit = LineRenderer::TextureMode::Tile;
+  dashedLine.Object().SetLocalEuler({0, 0, 0});
+  dashedLine.OwnMaterial().SetMainTexture(CreateDashTexture());
   auto& sprite = SceneObject::Create("Sprite", &root)->Add<SpriteRenderer>();
   sprite.Sprite = DiscSprite().Image;
   sprite.Tint = {0.9f, 0.1f, 0.4f, 1};
@@ -77,10 +77,10 @@ void BuildScenePage(SceneObject& root) {
 }
 
 void BuildWidgetsPage(SceneObject& root) {
-  auto& scroll = AddScrollView(AddPanel(root), "Scroll");
-  scroll.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  RectOf(scroll.Object()).FillParent(0, 8, 0, 8);
-  SceneObject& panel = scroll.Content->Object();
+  auto& scrollView = AddScrollView(AddPanel(root), "Scroll");
+  scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  RectOf(scrollView.Object()).FillParent(0, 8, 0, 8);
+  SceneObject& panel = scrollView.Content->Object();
   auto& list = *panel.Get<ListLayout>();
   list.InnerPadding = {20, 20, 12, 12};
   list.Spacing = 12;
@@ -103,10 +103,10 @@ void BuildWidgetsPage(SceneObject& root) {
 
 void BuildListPage(SceneObject& root) {
   SceneObject& panel = AddPanel(root);
-  auto& scroll = AddScrollView(panel, "List");
-  RectOf(scroll.Object()).FillParent(12, 12, 12, 12);
+  auto& scrollView = AddScrollView(panel, "List");
+  RectOf(scrollView.Object()).FillParent(12, 12, 12, 12);
   for (int i = 1; i <= 40; ++i) {
-    auto& row = AddImage(scroll.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
+    auto& row = AddImage(scrollView.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
     row.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
     auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i),
                          {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});

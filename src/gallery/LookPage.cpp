@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr float BAR_HEIGHT = 30;  // height of the gallery's row of buttons
+constexpr float GALLERY_BAR_HEIGHT = 30;  // the row of buttons that open the pages
 
 void AddTexts(SceneObject& list, Background background) {
   AddText(list, "Heading", "Heading", FormatOf(TextRole::Heading, background));
@@ -80,7 +80,7 @@ void BuildLookPage(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   SceneObject& glass = AddRectangle(screen, "Over the scene");
   SceneObject& sheet = AddRoundedPanel(screen, "Sheet", Background::Sheet).Object();
-  RectOf(glass).FillParent(0, 0, 0, BAR_HEIGHT);
+  RectOf(glass).FillParent(0, 0, 0, GALLERY_BAR_HEIGHT);
   RectOf(sheet).FillParent(0, 0, 0, 0);
   FillGlass(glass);
   FillSheet(sheet);

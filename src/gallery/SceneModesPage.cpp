@@ -20,10 +20,10 @@
 namespace plom {
 namespace {
 
-// Adds a button that shows the current value. Each press applies the next value.
+// Adds a button for a display option. The button shows the option's current value. Each press applies the next value.
 template <class Value>
-void AddValueButton(SceneObject& row, const std::string& name, std::vector<std::pair<std::string, Value>> values,
-                    std::function<void(Value)> apply) {
+void AddOptionButton(SceneObject& row, const std::string& name, std::vector<std::pair<std::string, Value>> values,
+                     std::function<void(Value)> apply) {
   Button& button = AddButton(row, name, values.front().first);
   TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = caption.Format();
@@ -65,17 +65,17 @@ void BuildTooltip(SceneObject& root) {
 // Shows components that the application does not use yet, some of them on objects of the demo site.
 void AddUnusedComponents(bool isOn) {
   if (!isOn) return;
-  auto& cursor = SingletonOf<MobileCursorState>();
+  auto& cursorState = SingletonOf<MobileCursorState>();
   const auto findPlacemark = [](std::string_view title) -> SceneObject* {
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (placemark->PlacemarkViewModel->Title == title) return &placemark->Placemark();
     return nullptr;
   };
   for (const char* title : {"Hydrant 4", "Water main", "Cabinet 5"})
-    if (SceneObject* object = findPlacemark(title)) {
-      object->Add<PlacemarkCalloutController>().Init(cursor);
-      auto& tooltip = object->Add<TooltipController>();
-      tooltip.CursorState = &cursor;
+    if (SceneObject* placemarkObject = findPlacemark(title)) {
+      placemarkObject->Add<PlacemarkCalloutController>().Init(cursorState);
+      auto& tooltip = placemarkObject->Add<TooltipController>();
+      tooltip.CursorState = &cursorState;
       tooltip.Tooltip = BuildTooltip;
     }
   const SceneObject& camera = Camera::Main()->Object();
@@ -86,12 +86,12 @@ void AddUnusedComponents(bool isOn) {
   SceneObject::Create("Ring", &*groundObject)
       ->Add<AreaHighlighter>()
       .Init({{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, {1, 0.4f, 0, 1}, false);
-  auto& line = SceneObject::Create("MapLine", &*groundObject)->Add<MapProjectionRenderer>();
-  line.Width = 0.2f;
-  line.DirectionInterval = 0.5f;
-  line.ShowDirection = line.Direction = true;
-  line.MainColor = {0, 0.4f, 0.3f, 1};
-  line.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
+  auto& mapLine = SceneObject::Create("MapLine", &*groundObject)->Add<MapProjectionRenderer>();
+  mapLine.Width = 0.2f;
+  mapLine.DirectionInterval = 0.5f;
+  mapLine.ShowDirection = mapLine.Direction = true;
+  mapLine.MainColor = {0, 0.4f, 0.3f, 1};
+  mapLine.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
   auto& depthIndicator = SceneObject::Create("Bar", &*groundObject)->Add<DepthIndicatorController>();
   depthIndicator.UpdateHeight(groundPoint.y, groundPoint.y + 1.2f, 1.2, 4);
 }
@@ -106,39 +106,39 @@ void BuildSceneModesPage(SceneObject& root) {
   canvas.SetScaler({400, 800}, 0.5f);
   auto& bar = AddRectangle(*menu, "Bar");
   RectOf(bar).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 24});
-  auto& row = bar.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
+  auto& barLayout = bar.Add<ListLayout>();
+  barLayout.IsVertical = false;
+  barLayout.ExpandsWidth = true;
 
   const auto getScene = [] { return &SingletonOf<SceneManager>(); };
   using enum SceneMode;
-  AddValueButton<SceneMode>(bar, "mode",
-                            WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
-                            [getScene](SceneMode mode) { getScene()->ChangeProjectionMode(mode); });
-  AddValueButton<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
-                                 [getScene](ProjectionType type) { getScene()->ChangeProjectionType(type); });
-  AddValueButton<SurfaceShadingType>(
+  AddOptionButton<SceneMode>(bar, "mode",
+                             WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
+                             [getScene](SceneMode mode) { getScene()->ChangeProjectionMode(mode); });
+  AddOptionButton<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
+                                  [getScene](ProjectionType type) { getScene()->ChangeProjectionType(type); });
+  AddOptionButton<SurfaceShadingType>(
       bar, "shading",
       WithNames({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe, SurfaceShadingType::Grid,
                  SurfaceShadingType::EdgeOutlines}),
       [getScene](SurfaceShadingType type) { getScene()->ChangeSurfaceShadingType(type); });
-  AddValueButton<SurfaceGridMode>(bar, "grid",
-                                  WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
-                                             SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
-                                  [getScene](SurfaceGridMode mode) { getScene()->SetSurfaceGridMode(mode); });
-  AddValueButton<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}}, [](float value) {
+  AddOptionButton<SurfaceGridMode>(bar, "grid",
+                                   WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
+                                              SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
+                                   [getScene](SurfaceGridMode mode) { getScene()->SetSurfaceGridMode(mode); });
+  AddOptionButton<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}}, [](float value) {
     SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value);
   });
-  AddValueButton<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
-                        [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
-  AddValueButton<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
-                       [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
-  AddValueButton<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [getScene](bool isOn) {
+  AddOptionButton<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
+                         [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
+  AddOptionButton<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
+                        [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
+  AddOptionButton<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [getScene](bool isOn) {
     getScene()->ChangeOutlinesVisiblity(isOn);
     getScene()->ChangeProjectionAutosize(isOn);
   });
-  AddValueButton<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, SetPitDiameter);
-  AddValueButton<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
+  AddOptionButton<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, SetPitDiameter);
+  AddOptionButton<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
 }
 
 }  // namespace plom

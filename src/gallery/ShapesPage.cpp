@@ -9,7 +9,7 @@ namespace plom {
 
 void BuildShapesPage(SceneObject& root) {
   constexpr int COLUMNS = 5;
-  constexpr float SPACING = 1.6f, DISTANCE = 17, LOWEST_ROW = -5;  // metres
+  constexpr float SHAPE_SPACING = 1.6f, CAMERA_DISTANCE = 17, LOWEST_ROW_HEIGHT = -5;  // metres
   const auto material = std::make_shared<Material>();
   material->SetMainColour({0.35f, 0.6f, 0.85f, 1});
   int cellIndex = 0;
@@ -18,8 +18,8 @@ void BuildShapesPage(SceneObject& root) {
     if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
     const auto object = SceneObject::Create(std::string(ToText(shape)), &root);
     const int row = cellIndex / COLUMNS, column = cellIndex % COLUMNS;
-    object->SetPosition({static_cast<float>(column - COLUMNS / 2) * SPACING,
-                         LOWEST_ROW + static_cast<float>(5 - row) * SPACING, DISTANCE});
+    object->SetPosition({static_cast<float>(column - COLUMNS / 2) * SHAPE_SPACING,
+                         LOWEST_ROW_HEIGHT + static_cast<float>(5 - row) * SHAPE_SPACING, CAMERA_DISTANCE});
     object->SetEuler({-15, 25, 0});
     ++cellIndex;
     const auto body = SceneObject::Create("Body", &*object);

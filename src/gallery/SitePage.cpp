@@ -32,13 +32,13 @@ class SitePage : public Component {
   Routine LoadSite() {
     const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
     const SessionPtr session = SessionProperties();
-    const auto signIn = AsTask(
+    const auto signInTask = AsTask(
         IdentityApiClient(serverUrl, session).SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
-    co_yield signIn.Run();
-    session->SetProperty("IdentityData", signIn.Result());
-    const auto companyRequest = AsTask(CompaniesApiClient(serverUrl, session).GetCompany("acme", "north"));
-    co_yield companyRequest.Run();
-    const CompanyPtr company = companyRequest.Result();
+    co_yield signInTask.Run();
+    session->SetProperty("IdentityData", signInTask.Result());
+    const auto companyTask = AsTask(CompaniesApiClient(serverUrl, session).GetCompany("acme", "north"));
+    co_yield companyTask.Run();
+    const CompanyPtr company = companyTask.Result();
     session->SetProperty("ActiveCompany", company);
     session->SetProperty("ActiveCompanyId", company->Id);
     session->SetProperty("ActiveTeamSlug", company->TeamSlug);
@@ -51,14 +51,14 @@ class SitePage : public Component {
     scene.SetLandscapeMode(true);
     scene.SetSurfaceGridMode(SurfaceGridMode::Radius);
     const SceneObject& camera = Camera::Main()->Object();
-    const SceneLoadRequest request{company->Slug,
-                                   company->TeamSlug,
-                                   siteCoordinate,
-                                   CAMERA_HEADING_DEGREES,
-                                   camera.Position(),
-                                   camera.Euler(),
-                                   SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
-    co_yield scene.LoadSceneAfterProcessesStop(request);
+    const SceneLoadRequest loadRequest{company->Slug,
+                                       company->TeamSlug,
+                                       siteCoordinate,
+                                       CAMERA_HEADING_DEGREES,
+                                       camera.Position(),
+                                       camera.Euler(),
+                                       SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
+    co_yield scene.LoadSceneAfterProcessesStop(loadRequest);
   }
 };
 

@@ -13,7 +13,7 @@
 namespace plom {
 namespace {
 
-constexpr float HANDLE_HEIGHT = 56;
+constexpr float PANEL_HANDLE_HEIGHT = 56;
 constexpr Colour FORM_COLOUR{0.2f, 0.24f, 0.3f, 0.95f}, FORM_FIELD_COLOUR{0.27f, 0.31f, 0.38f, 1};
 constexpr Colour FORM_HINT_COLOUR{0.65f, 0.7f, 0.76f, 1};
 
@@ -34,15 +34,15 @@ SceneObject& AddSeparator(SceneObject& content) {
 DialogWindowController& AddDialog(SceneObject& screen) {
   auto& background = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
   RectOf(background.Object()).FillParent();
-  auto& window = AddImage(background.Object(), "Window", WHITE);
-  window.SetSprite(RoundedSprite(10));
-  RectOf(window.Object()).SetSizeDelta({300, 0});
-  auto& list = window.Object().Add<ListLayout>();
+  auto& dialogWindow = AddImage(background.Object(), "Window", WHITE);
+  dialogWindow.SetSprite(RoundedSprite(10));
+  RectOf(dialogWindow.Object()).SetSizeDelta({300, 0});
+  auto& list = dialogWindow.Object().Add<ListLayout>();
   list.InnerPadding = {8, 8, 8, 8};
-  window.Object().Add<ContentFitter>();
-  window.Object().Add<TapGesture>();  // taps on the window must not close the dialog
+  dialogWindow.Object().Add<ContentFitter>();
+  dialogWindow.Object().Add<TapGesture>();  // taps on the window must not close the dialog
   auto& dialog = background.Object().Add<DialogWindowController>();
-  dialog.Content = &window.Object();
+  dialog.Content = &dialogWindow.Object();
   dialog.Row = AddDialogRow;
   dialog.Separator = AddSeparator;
   background.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
@@ -56,19 +56,19 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   image.Object().Add<Mask>();
   image.Object().Add<ListLayout>().InnerPadding = {12, 12, 12, 12};
   RectOf(image.Object()).SetPivot({0.5f, 1});
-  SceneObject& area = AddRectangle(image.Object(), "Area");
-  area.Add<ListLayout>();
+  SceneObject& textArea = AddRectangle(image.Object(), "Area");
+  textArea.Add<ListLayout>();
   TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
-  auto& text = AddText(area, "Text", "", format);
+  auto& text = AddText(textArea, "Text", "", format);
   auto& caret = AddImage(text.Object(), "Caret", WHITE);
   caret.IsHittable = false;
   format.Tint = FORM_HINT_COLOUR;
-  auto& hint = AddText(area, "Placeholder", name, format);
+  auto& hint = AddText(textArea, "Placeholder", name, format);
   RectOf(hint.Object()).FillParent();
   hint.Object().Add<LayoutElement>().IsIgnored = true;
-  auto& line = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
-  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 2});
-  line.Object().Add<LayoutElement>().IsIgnored = true;
+  auto& underline = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
+  RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 2});
+  underline.Object().Add<LayoutElement>().IsIgnored = true;
   auto& field = image.Object().Add<FocusInputField>();
   field.TextArea = &text;
   field.Placeholder = &hint;
@@ -86,67 +86,67 @@ void AddSlidingPanel(SceneObject& screen, float height) {
   auto& panelRect = RectOf(panel.Object());
   auto& caption = AddText(panel.Object(), "Caption", "Flick me up",
                           {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HANDLE_HEIGHT});
-  auto& swipe = panel.Object().Add<SwipeUpScreen>();
+  RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, PANEL_HANDLE_HEIGHT});
+  auto& swipeScreen = panel.Object().Add<SwipeUpScreen>();
   const auto createSlideClip = [&panelRect](const char* name, float from, float to) {
     const auto movePanel = [panel = Ref<RectTransform>(&panelRect)](float y) { panel->SetAnchoredPosition({0, y}); };
     return AnimationClip{.Name = name, .Tracks = {{movePanel, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
-  const float hiddenY = HANDLE_HEIGHT - height;
-  AnimationScenario scenario({{SwipeDirection::Up, createSlideClip("up", hiddenY, 0)},
-                              {SwipeDirection::Down, createSlideClip("down", 0, hiddenY)}},
-                             "Panel");
-  scenario.DefaultPositionPreset = {.Top = -HANDLE_HEIGHT,
-                                    .Bottom = hiddenY,
-                                    .Left = 0,
-                                    .Right = 0,
-                                    .AnchorMin = {0, 0},
-                                    .AnchorMax = {1, 0},
-                                    .Pivot = {0.5f, 0},
-                                    .SizeDelta = Vector2(0, height)};
-  swipe.Scenarios.push_back(std::move(scenario));
-  swipe.SwipeEnded.AddListener(&swipe, [&caption](SwipeDirection direction) {
+  const float hiddenY = PANEL_HANDLE_HEIGHT - height;
+  AnimationScenario slideAnimation({{SwipeDirection::Up, createSlideClip("up", hiddenY, 0)},
+                                    {SwipeDirection::Down, createSlideClip("down", 0, hiddenY)}},
+                                   "Panel");
+  slideAnimation.DefaultPositionPreset = {.Top = -PANEL_HANDLE_HEIGHT,
+                                          .Bottom = hiddenY,
+                                          .Left = 0,
+                                          .Right = 0,
+                                          .AnchorMin = {0, 0},
+                                          .AnchorMax = {1, 0},
+                                          .Pivot = {0.5f, 0},
+                                          .SizeDelta = Vector2(0, height)};
+  swipeScreen.Scenarios.push_back(std::move(slideAnimation));
+  swipeScreen.SwipeEnded.AddListener(&swipeScreen, [&caption](SwipeDirection direction) {
     caption.SetText(direction == SwipeDirection::Up ? "Flick me down" : "Flick me up");
   });
   auto& touchBlocker = AddImage(screen, "Blocker", TRANSPARENT);
   RectOf(touchBlocker.Object()).FillParent();
   touchBlocker.Object().SetActive(false);
-  swipe.InteractionBlocker = &touchBlocker.Object();
+  swipeScreen.InteractionBlocker = &touchBlocker.Object();
 }
 
-// Builds the same content for portrait and landscape, with different sizes.
+// Builds the variant for portrait or landscape. Both have the same widgets, and differ only in these sizes.
 void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
 
-  auto& panel = AddImage(screen, "Form", FORM_COLOUR);
-  panel.SetSprite(RoundedSprite(12));
-  RectOf(panel.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
-  auto& list = panel.Object().Add<ListLayout>();
+  auto& form = AddImage(screen, "Form", FORM_COLOUR);
+  form.SetSprite(RoundedSprite(12));
+  RectOf(form.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
+  auto& list = form.Object().Add<ListLayout>();
   list.InnerPadding = {16, 16, 16, 16};
   list.Spacing = 10;
-  auto& keyboardMover = panel.Object().Add<AboveKeyboardField>();
+  auto& keyboardMover = form.Object().Add<AboveKeyboardField>();
   keyboardMover.ScreenRect = &RectOf(screen);
   keyboardMover.MainCanvasRect = &RectOf(root);
 
   auto& dialog = AddDialog(root);  // its background also covers the area outside the safe area
-  auto& unitsButton = AddButton(panel.Object(), "Units", "");
-  auto& option = unitsButton.Object().Add<OptionWithDialog>();
-  option.Dialog = &dialog;
-  option.StateName = unitsButton.Object().GetInChildren<TextGraphic>(true);
-  option.Init({{"Metric", 0}, {"Imperial", 1}, {"Nautical", 2}}, 0, DialogType::MeasurementSystemSelection);
+  auto& unitsButton = AddButton(form.Object(), "Units", "");
+  auto& unitsOption = unitsButton.Object().Add<OptionWithDialog>();
+  unitsOption.Dialog = &dialog;
+  unitsOption.StateName = unitsButton.Object().GetInChildren<TextGraphic>(true);
+  unitsOption.Init({{"Metric", 0}, {"Imperial", 1}, {"Nautical", 2}}, 0, DialogType::MeasurementSystemSelection);
 
-  auto& circle = AddImage(panel.Object(), "Timer", ACCENT_COLOUR);
-  circle.SetSprite(DiscSprite());
-  circle.SetPreserveAspect(true);
-  circle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
+  auto& timerCircle = AddImage(form.Object(), "Timer", ACCENT_COLOUR);
+  timerCircle.SetSprite(DiscSprite());
+  timerCircle.SetPreserveAspect(true);
+  timerCircle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
   // An empty area above the fields moves them to the lower edge, where the keyboard would cover them.
-  auto& gap = AddRectangle(panel.Object(), "Gap").Add<LayoutElement>();
+  auto& gap = AddRectangle(form.Object(), "Gap").Add<LayoutElement>();
   gap.PreferredSize = {-1, 0};
   gap.FlexibleSize = {-1, 1};
-  auto& timer = panel.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
+  auto& timer = form.Object().Add<FillingTimerController>();
+  timer.CircleImage = &timerCircle;
   timer.ResetTimer();
-  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(panel.Object(), name, keyboardMover);
+  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(form.Object(), name, keyboardMover);
 
   auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
   hint.SetSprite(RoundedSprite());
@@ -169,13 +169,14 @@ class KitScreen : public Component {
     auto& controller = *Object().Get<InstantiatableOrientationController>();
     controller.OrientationChanged.AddListener(this, [&controller](SceneObject& menu) {
       const auto previousFields = controller.PreviousMenu()->GetAllInChildren<InputField>(true);
-      const auto fields = menu.GetAllInChildren<InputField>(true);
-      for (std::size_t i = 0; i < fields.size(); ++i) fields[i]->SetText(previousFields[i]->Text());
+      const auto newFields = menu.GetAllInChildren<InputField>(true);
+      for (std::size_t i = 0; i < newFields.size(); ++i) newFields[i]->SetText(previousFields[i]->Text());
 
       auto* previousDialog = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
       auto* newDialog = menu.GetInChildren<DialogWindowController>(true);
-      const DialogDataDto data = previousDialog->GetActualData();
-      if (data.IsDialogEnabled) newDialog->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
+      const DialogDataDto dialogData = previousDialog->GetActualData();
+      if (dialogData.IsDialogEnabled)
+        newDialog->OpenDialog(dialogData.DialogFields, dialogData.ActiveDialogElement, dialogData.DialogType);
       previousDialog->CloseDialog();
     });
     for (auto* changedOption : UnitOptions())

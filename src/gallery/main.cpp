@@ -1,5 +1,5 @@
 // Shows widgets and scene objects of the application, on one page for each topic. The buttons at the top edge open the
-// pages. Scripts tap /Pages/Bar/NAME.
+// pages. Scripts open a page by a tap on the object /Pages/Bar/NAME.
 #include "ArSession.h"
 #include "Camera.h"
 #include "GalleryPages.h"
@@ -48,9 +48,9 @@ void BuildGallery(const RunnerOptions& options) {
   UseScreenUnits(canvas);
   auto& bar = AddRectangle(*menu, "Bar");
   RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
-  auto& row = bar.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
+  auto& barLayout = bar.Add<ListLayout>();
+  barLayout.IsVertical = false;
+  barLayout.ExpandsWidth = true;
   for (const GalleryPage& page : GalleryPages()) {
     auto& button = AddButton(bar, page.Name, page.Name);
     TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);

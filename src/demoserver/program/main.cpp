@@ -39,7 +39,7 @@ plom::DemoServer::Options ReadOptions(int argumentCount, char** arguments) {
         throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
       options.Port = static_cast<int>(*port);
     } else if (name == "--record") {
-      options.RecordPath = value;
+      options.RequestLogPath = value;
     } else if (name == "--site") {
       options.Site = value;
     } else {

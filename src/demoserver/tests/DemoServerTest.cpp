@@ -42,8 +42,8 @@ class DemoServerTest : public ::testing::Test {
   }
 
   const TemporaryFolder Folder;
-  const std::filesystem::path RecordPath = Folder / "requests.txt";
-  DemoServer Server{{.RecordPath = RecordPath}};
+  const std::filesystem::path RequestLogPath = Folder / "requests.txt";
+  DemoServer Server{{.RequestLogPath = RequestLogPath}};
 
  private:
   httplib::Headers _headers;
@@ -85,16 +85,16 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
   const auto tags = tagsOf("north");
   ASSERT_EQ(tags.size(), 4u);
   EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // metres above the terrain, not above the ellipsoid
-  const auto nodesOf = [&](const std::string& layers) {
+  const auto modelNodesOf = [&](const std::string& layers) {
     return Get("/api/bim/acme/teams/north/sources/models/nodes" + nearbyQuery + layers)->body;
   };
-  EXPECT_NE(nodesOf(""), "[]");
-  EXPECT_EQ(nodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
+  EXPECT_NE(modelNodesOf(""), "[]");
+  EXPECT_EQ(modelNodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
   const std::string waterLayer = southPlacemarks.front()->SceneLayer.Text();
-  EXPECT_NE(nodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayer), "[]");
+  EXPECT_NE(modelNodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayer), "[]");
 }
 
-TEST_F(DemoServerTest, MapTilesHaveExpectedSize) {
+TEST_F(DemoServerTest, MapTilesAre1024PixelsWide) {
   const Image tile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
   EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
 }
@@ -117,15 +117,15 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
     const GeoCoordinate coordinate = site.CoordinateOf(point);
     return Format("?location={0},{1}&radius=10", coordinate.Latitude, coordinate.Longitude);
   };
-  const auto imageEastNear = [&](SitePoint point) {
+  const auto nearestImageEast = [&](SitePoint point) {
     const auto metadata =
         FromJson<ImageMetadataViewModel>(Get("/maps/api/streetview/metadata" + locationQuery(point))->body);
     return metadata.Status == StatusCodeViewModel::OK
                ? std::optional(site.PointOf(metadata.Location.Latitude, metadata.Location.Longitude).East)
                : std::nullopt;
   };
-  EXPECT_NEAR(imageEastNear({13, 3}).value(), 10, 0.01);
-  EXPECT_FALSE(imageEastNear({13, 12}));
+  EXPECT_NEAR(nearestImageEast({13, 3}).value(), 10, 0.01);
+  EXPECT_FALSE(nearestImageEast({13, 12}));
   const std::string viewQuery = "&pitch=0&fov=90&heading=";
   const auto streetImageAt = [&](SitePoint point) {
     return Get("/maps/api/streetview" + locationQuery(point) + viewQuery + "90")->body;
@@ -135,7 +135,7 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   EXPECT_EQ(Get("/maps/api/streetview" + locationQuery({}) + viewQuery + "390")->status, 400);
 }
 
-TEST_F(DemoServerTest, StoresPostedRecords) {
+TEST_F(DemoServerTest, StoresAndDeletesPostedPlacemark) {
   const auto placemarks = FindPlacemarks("north", 150);
   const auto manhole = *std::ranges::find_if(placemarks, [](const auto& p) { return p->Subtype == "Manhole"; });
   const std::string layerPath = "/companies/acme/teams/north/sources/" + manhole->DataSourceSlug + "/layer/" +
@@ -147,17 +147,17 @@ TEST_F(DemoServerTest, StoresPostedRecords) {
   const JsonDocument creationResult(creationResponse->body);
   const std::string newId = creationResult.Root().RequiredMember("Data").AsText();
 
-  const std::string recordPath =
+  const std::string placemarkPath =
       "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
-  const auto storedRecord = FromJson<PlacemarkFullDataViewModel>(Get(recordPath)->body);
+  const auto storedRecord = FromJson<PlacemarkFullDataViewModel>(Get(placemarkPath)->body);
   EXPECT_DOUBLE_EQ(storedRecord.Latitude, 51.5008);
   EXPECT_EQ(storedRecord.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
 
   EXPECT_EQ(Post(layerPath + "/" + newId + "/deletions", "")->status, 204);
-  EXPECT_EQ(Get(recordPath)->status, 404);
+  EXPECT_EQ(Get(placemarkPath)->status, 404);
 }
 
-TEST_F(DemoServerTest, RenewedIdentityKeepsRole) {
+TEST_F(DemoServerTest, TokenRenewalKeepsRole) {
   const auto identity =
       FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
   const auto renewalResponse = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + identity.RefreshToken + "\"}");
@@ -186,7 +186,7 @@ TEST_F(DemoServerTest, SimulatesRequestedFaults) {
   for (const DemoServer::Request& request : Server.Requests())
     if (request.Target == companiesPath) statuses.push_back(request.Status);
   EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 200, 401}));
-  EXPECT_NE(ReadFile(RecordPath).find(R"("Status":401)"), std::string::npos);
+  EXPECT_NE(ReadFile(RequestLogPath).find(R"("Status":401)"), std::string::npos);
 }
 
 TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
