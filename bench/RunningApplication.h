@@ -12,7 +12,7 @@ struct RunningApplication {
   // If a path is empty, the demo's own site or scenario is used. optionsJson is the content of options.json.
   explicit RunningApplication(const std::filesystem::path& sitePath = {},
                               const std::filesystem::path& scenarioPath = {}, const std::string& optionsJson = {})
-      : Server({.Site = sitePath}) {
+      : Server({.SitePath = sitePath}) {
     if (!optionsJson.empty()) Folder.Write("options.json", optionsJson);
     PhoneSetup setup{.DataFolder = Folder.Path,
                      .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};

@@ -45,7 +45,7 @@ void FillDrawList(benchmark::State& state) {
   const Camera& camera = *FindObject("eye")->Get<Camera>();
   if (!state.range(1)) camera.Object().SetEuler({0, 180, 0});
   DrawList drawList;
-  for (auto _ : state) drawList.Fill(camera);
+  for (auto _ : state) drawList.CollectItemsInView(camera);
   ReportTimePerObject(state);
 }
 BENCHMARK(FillDrawList)
@@ -61,7 +61,7 @@ void DrawObjects(benchmark::State& state) {
   const OffscreenContext context(64, 64);
   FillScene(static_cast<int>(state.range(0)), state.range(1));
   for (auto _ : state) DrawFrame({});
-  state.counters["calls"] = LastDrawStatistics().DrawCalls;
+  state.counters["calls"] = LastDrawStatistics().DrawCallCount;
   ReportTimePerObject(state);
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);

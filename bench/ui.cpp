@@ -65,7 +65,7 @@ void RepaintCanvas(benchmark::State& state) {
     benchmark::DoNotOptimize(PaintCanvases());
   }
   DrawFrame(PaintCanvases());
-  state.counters["calls"] = LastDrawStatistics().DrawCalls;
+  state.counters["calls"] = LastDrawStatistics().DrawCallCount;
 }
 BENCHMARK(RepaintCanvas<FillWithImages>)->Unit(benchmark::kMicrosecond);
 BENCHMARK(RepaintCanvas<FillWithCards>)->Unit(benchmark::kMicrosecond);

@@ -60,7 +60,7 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
   if (phoneLocator.IsReceiverLeftBehind() || phoneLocator.MustIgnoreReceiver()) return {};
   if (!fix.MetaInfo.Gga.FixTime && phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES)
     return {};
-  if (fix.MeasuredAt < phoneLocator.PathKnownSince()) return {};
+  if (fix.MeasuredAt < phoneLocator.PhonePathKnownSince()) return {};
   // Uses the compass only if the scene's heading is clearly wrong, because cars disturb the compass.
   return phoneLocator.LocatePhone(fix, IsSceneHeadingWrong() ? FindUserHeading() : TheUser().GetUserRotation())
       .IgnoreAltitude();

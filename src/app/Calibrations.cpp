@@ -72,8 +72,8 @@ void Calibrations::SetSceneReliability() {
   SingletonOf<LocationCorrections>().OnCalibrated();
   auto& accuracyManager = SingletonOf<Positions>().Accuracy();
   accuracyManager.MarkSceneUncertain();
-  if (_calibrationResult.IsPositionKnown) accuracyManager.MarkPositionReliable();
-  if (_calibrationResult.IsHeadingKnown) accuracyManager.MarkHeadingReliable();
+  if (_calibrationResult.IsPositionReliable) accuracyManager.MarkPositionReliable();
+  if (_calibrationResult.IsHeadingReliable) accuracyManager.MarkHeadingReliable();
 }
 
 void Calibrations::DestroyCalibrationSystem() {

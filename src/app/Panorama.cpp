@@ -38,7 +38,7 @@ void Panorama::LoadStreetView() {
   AddToRoot(*_streetViewInstance);
   // Direction of the pictures' front side, in degrees from north. This side is at -z of the world.
   const double pictureAzimuth = TheUser().GetOriginRotation() + 180;
-  _heightCouplingToken = SingletonOf<SceneReferenceFrame>().KeepHeightsCoupled();
+  _heightCouplingToken = SingletonOf<SceneReferenceFrame>().CoupleEllipsoidToScene();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
   _phonePositionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();

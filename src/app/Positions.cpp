@@ -19,7 +19,7 @@ void Positions::OnCreated() {
   const auto positioningObject = SceneObject::Create("Positioning");
   _ntpProvider = &positioningObject->Add<NtpProvider>();
   _gnssManager = &positioningObject->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // connects to no source until the options with the mode are loaded
+  _gnssManager->RequireModeBeforeConnection();  // connects to no source until the options with the mode are loaded
   _positionAccuracyManager = &positioningObject->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_ntpProvider.Get());

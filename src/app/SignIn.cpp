@@ -179,7 +179,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
-    if (_entryManager->HasSignedInByToken())
+    if (_entryManager->HasSignedInByCodeOrLink())
       SingletonOf<SceneLayersManager>().ResetLayerChoices();  // the choices are those of the previous user
   });
   return *_entryManager;

@@ -12,7 +12,9 @@
 namespace plom {
 
 void TagScreens::OnCreated() {
-  TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
+  TagIndicatorController::DepthIndicatorTemplate = [](SceneObject& root) {
+    root.Add<MobileDepthIndicatorController>();
+  };
   SingletonOf<SceneManager>().Tags().MarkerTemplate = &BuildTagMarker;
 }
 

@@ -72,7 +72,7 @@ Routine UnattendedCalibration::Calibrate() {
   } else {
     const LocationEstimate locationEstimate = LocateUser();
     calibrationResult.GnssData.Location = locationEstimate.Position.IgnoreAltitude();
-    calibrationResult.IsPositionKnown = locationEstimate.Source != LocationSource::None;
+    calibrationResult.IsPositionReliable = locationEstimate.Source != LocationSource::None;
     log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", locationEstimate.Source);
   }
   co_yield WaitForGround();

@@ -15,7 +15,7 @@ class UnexpectedStatus : public std::runtime_error {
 
 // If a change fails or gets no response, the changed records are reloaded after each of these pauses, because a service
 // may store a change long after its gateway has timed out.
-inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
+inline constexpr double RELOAD_PAUSES_SECONDS[] = {0, 15, 45};
 
 // True for an HTML page. It comes from a gateway or from a network that requires a sign-in, not from the service.
 bool IsWebPage(const HttpResponse& response);

@@ -47,7 +47,7 @@ struct RestRequest {
 
   // The next four members have the same meaning as in HttpRequest.
   double TimeoutSeconds = 0;
-  double IdleTimeoutSeconds = IDLE_TIMEOUT;
+  double IdleTimeoutSeconds = DEFAULT_IDLE_TIMEOUT_SECONDS;
   std::size_t MaxResponseBytes = HttpRequest().MaxResponseBytes;
   bool IsIdempotent = false;
 

@@ -21,7 +21,7 @@ void MeshBuilder::OnEveryFrame() {
       continue;
     }
     if (_builtObjects.size() < _currentChunk->ConversionJob->Result().size()) continue;
-    if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeWhenStable();
+    if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeAfterDelay();
     const bool isIncomplete = std::ranges::any_of(_currentChunk->ConversionJob->Result(), &ConvertedMesh::IsIncomplete);
     // Releases the chunk before the messages are sent: if a listener throws, the next frame builds the next chunk.
     _currentChunk.reset();

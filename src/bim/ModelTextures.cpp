@@ -97,11 +97,11 @@ void ModelTextures::UploadTexture(TextureEntry& entry) {
   try {
     PreparedImage& preparedImage = *preparationJob->Result();
     entry.Source = preparedImage.Source;
-    texture->Replace(std::move(preparedImage.Pixels), std::move(preparedImage.Source));
+    texture->ReplaceImage(std::move(preparedImage.Pixels), std::move(preparedImage.Source));
   } catch (...) {
     WriteException(std::current_exception());
     entry.RemainingHalvings = 0;
-    texture->Replace(Image(1, 1, WHITE), {});
+    texture->ReplaceImage(Image(1, 1, WHITE), {});
   }
   entry.Width = texture->Width();
   entry.Height = texture->Height();

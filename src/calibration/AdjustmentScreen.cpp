@@ -32,7 +32,7 @@ TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* te
 // Adds the button with the tick, which closes the screen. A circle on the button shows the time until the screen closes
 // by itself.
 void AddCloseButton(SceneObject& screen, Menu& menu) {
-  auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
+  auto& button = AddIconButton(screen, "Close", ICON_CHECK_MARK, Background::Glass);
   RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());

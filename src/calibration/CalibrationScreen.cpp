@@ -176,7 +176,7 @@ OptionWithDialog& AddMapProviderButton(SceneObject& parent, DialogWindowControll
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   RectOf(button.Object()).PlaceAtAnchor({0, 0}, {108, TOUCH_TARGET_SIZE}, offset);
   auto& option = button.Object().Add<OptionWithDialog>();
-  option.StateName = button.Object().GetInChildren<TextGraphic>(true);
+  option.ChoiceText = button.Object().GetInChildren<TextGraphic>(true);
   option.Dialog = &dialog;
   return option;
 }
@@ -223,8 +223,8 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   toolbar.BackToLocationCalibrationButton = &backButton.Object();
 
   SceneObject& positionButtons = AddButtonGroup(toolbarObject, "PositionBreadcrumb");
-  OnClick(AddIconButtonAt(positionButtons, "GpsButton", ICON_FIX, {1, 0}, {-margin, margin + buttonStep}), manager,
-          &Manager::GpsButtonClicked);
+  OnClick(AddIconButtonAt(positionButtons, "GpsButton", ICON_GNSS_POSITION, {1, 0}, {-margin, margin + buttonStep}),
+          manager, &Manager::GpsButtonClicked);
   OnClick(AddIconButtonAt(positionButtons, "BookmarksButton", ICON_HOME, {1, 0}, {-margin, margin + 2 * buttonStep}),
           manager, &Manager::DefaultCoordinatesButtonClicked);
   auto& providerOption =
@@ -350,7 +350,7 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
     RectOf(badge.Object()).PlaceAtAnchor({1, 0}, Vector2(24), {-SCREEN_SPACING, 10});
     return Ref<SceneObject>(&badge.Object());
   };
-  panel.GoodBadge = addBadge("Good", ICON_TICK, GOOD_COLOUR);
+  panel.GoodBadge = addBadge("Good", ICON_CHECK_MARK, GOOD_COLOUR);
   panel.AcceptableBadge = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", GLASS_WARNING_COLOUR);
   panel.PoorBadge = addBadge("Poor", ICON_WARNING, DANGER_COLOUR);
   panel.Title = &title;

@@ -77,7 +77,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     _isMapTouched = _isPositionKnown = false;
     _pathStart.reset();
     // The result may not have been reported yet, so this marks it as unreliable.
-    _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
+    _calibrationResult.IsPositionReliable = _calibrationResult.IsHeadingReliable = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
@@ -368,8 +368,8 @@ void MobileCalibrationManager::SkipButtonClicked() {
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = false,
-                        .IsHeadingKnown = false};
+                        .IsPositionReliable = false,
+                        .IsHeadingReliable = false};
   if (_gnssMode == GnssMode::Internal)  // warns the user, because no receiver will correct the scene later
     NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
@@ -397,8 +397,8 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = _isPositionKnown || IsPositionConfirmedByFix(),
-                        .IsHeadingKnown = isHeadingKnown};
+                        .IsPositionReliable = _isPositionKnown || IsPositionConfirmedByFix(),
+                        .IsHeadingReliable = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }
 

@@ -66,7 +66,7 @@ class MobileCalibrationManager : public Component {
   void Init(const CalibrationServices& services);
   void StartCalibration(bool isFirstCalibration);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) { Controller->UpdateDebugState(std::move(state)); }
-  State CurrentState() const { return _fsm.GetCurrentState(); }
+  State CurrentStep() const { return _fsm.GetCurrentState(); }
 
   // Called when the user taps a button.
   void ConfirmPositionButtonClicked();

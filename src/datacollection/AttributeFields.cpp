@@ -78,9 +78,9 @@ void PredefinedInputfield::ShowInitialValue() {
   _fieldType = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
   if (_fieldType == FieldTypeComparer::FieldType::Guid)
     throw std::invalid_argument("Content with type Guid is not supported");
-  Input->Accepts = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
-                   : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
-                                                             : InputField::Kind::Text;
+  Input->AcceptedKind = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
+                        : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
+                                                                  : InputField::Kind::Text;
   if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
   Input->SetTextSilently(Model().GuaranteedInitialValue());
 }

@@ -242,7 +242,7 @@ void DataCollectionMenuController::ReloadTemplates() {
 // values in the meantime: then the form stays open.
 void DataCollectionMenuController::CloseFormIfSaved() {
   const auto form = ObjectForm->Content();
-  if (!form || !_createdObject->Matches(*form)) return;
+  if (!form || !_createdObject->IsFormSaved(*form)) return;
   // The next object from this template starts with the values of this form.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();

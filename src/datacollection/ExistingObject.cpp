@@ -115,7 +115,7 @@ FeatureLayerAddress ExistingObject::LayerOf(const PlacemarkInitializationViewMod
           model.FeatureLayerConfigurationId};
 }
 
-bool ExistingObject::Matches(const PlacemarkCreationDto& form) const {
+bool ExistingObject::IsFormSaved(const PlacemarkCreationDto& form) const {
   return ChangedAttributes(_savedAttributes, form.Attributes).empty() &&
          !IsLocationChanged(_savedVertices, form.Geometry);
 }
@@ -128,7 +128,7 @@ PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDt
 }
 
 Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
-  if (Matches(form)) co_return;
+  if (IsFormSaved(form)) co_return;
   PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
   const auto reloadTask = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_objectModel), record.Id));
   co_yield reloadTask.Run();

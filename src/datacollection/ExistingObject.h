@@ -17,7 +17,7 @@ class ExistingObject {
   ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
                  const GeometryPtr& geometry, PlacemarkFullPtr templateRecord = nullptr);
 
-  bool Matches(const PlacemarkCreationDto& form) const;
+  bool IsFormSaved(const PlacemarkCreationDto& form) const;
   // Returns a copy of the record with the form's changes. Call this only without a templateRecord, because it does not
   // convert heights.
   PlacemarkFullPtr CopyRecordWithChanges(const PlacemarkCreationDto& form) const;

@@ -104,7 +104,7 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
     return &symbol;
   };
   header.GisSymbol = addSymbol("GisSymbol", nullptr);
-  header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_PLACE));
+  header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_MAP_PIN));
   header.ColouredCircle = &AddImage(row, "Colour", WHITE);
   header.ColouredCircle->SetSprite(DiscSprite());
   header.ColouredCircle->IsHittable = false;

@@ -161,7 +161,7 @@ void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController&
   controller.FormButton = &AddFormButton(panel);
 
   SceneObject& row = AddRow(panel, "Buttons");
-  controller.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
+  controller.GnssButton = &AddIconButton(row, "Gnss", ICON_GNSS_POSITION, Background::Glass);
   controller.AimButton = &AddAimButton(row);
   controller.VertexButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
   auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);

@@ -253,7 +253,7 @@ std::string DemoBuilding::IModel() const {
   return model;
 }
 
-std::string DemoBuilding::Glb(GlbWriter::Packing compression) const {
+std::string DemoBuilding::Glb(GlbWriter::Compression compression) const {
   const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
   GlbWriter writer(compression);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;
@@ -282,7 +282,7 @@ std::string DemoBuilding::Glb(GlbWriter::Packing compression) const {
         R"({{"pbrMetallicRoughness":{{"baseColorFactor":[{0},{1},{2},{3}],"metallicFactor":0}},"alphaMode":"{4}"}})",
         toLinear(colour.R), toLinear(colour.G), toLinear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
   }
-  return writer.File(Format(
+  return writer.CreateFile(Format(
       R"("scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],"textures":[{4}],)"
       R"("images":[{5}])",
       Join(roots, ","), Join(nodes, ","), Join(meshes, ","), Join(materials, ","), Join(textures, ","),

@@ -27,7 +27,7 @@ class DemoBuilding {
   std::string I3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
   std::string I3sTexture() const;
   std::string IModel() const;
-  std::string Glb(GlbWriter::Packing compression = GlbWriter::Packing::None) const;  // x east, y up, z south
+  std::string Glb(GlbWriter::Compression compression = GlbWriter::Compression::None) const;  // x east, y up, z south
 
  private:
   Element& AddElement(std::string name, Finish surface);

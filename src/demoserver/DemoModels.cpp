@@ -68,9 +68,9 @@ const std::vector<DemoModel> MODELS = {
      1,
      true,
      GLB_METADATA,
-     [] { return Hall().Glb(GlbWriter::Packing::Views); }},
+     [] { return Hall().Glb(GlbWriter::Compression::Views); }},
     {"files", 4, "workshop", 2, {1040, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] {
-       return Hall().Glb(GlbWriter::Packing::Meshes);
+       return Hall().Glb(GlbWriter::Compression::Meshes);
      }}};
 
 std::string IdOf(const DemoModel& model) {

@@ -41,8 +41,8 @@ bool MatchesRoute(const std::vector<std::string>& route, const std::vector<std::
 
 struct DemoServer::State {
   explicit State(const Options& options)
-      : Organisation(options.Site.empty() ? DemoSite::DemoDescriptionPath() : options.Site),
-        IsDefaultSite(options.Site.empty()) {
+      : Organisation(options.SitePath.empty() ? DemoSite::DemoDescriptionPath() : options.SitePath),
+        IsDefaultSite(options.SitePath.empty()) {
     if (!options.RequestLogPath.empty()) {
       RequestLog.open(options.RequestLogPath, std::ios::trunc);
       if (!RequestLog)
@@ -303,14 +303,14 @@ struct DemoServer::State {
     return {204, ""};
   }
   ServiceResponse HandleMoveIdentity(const Call& call) {
-    MoveIdentity(call.Parameter("token"), call.Parameter("team"));
+    MoveIdentityToTeam(call.Parameter("token"), call.Parameter("team"));
     return {204, ""};
   }
   void EndSharedLinks() {
     Organisation.AccessTokens.clear();  // users of shared links cannot renew their token; all others can
     ++Organisation.SharedLinkExpiryCount;
   }
-  void MoveIdentity(const std::string& token, const std::string& team) {
+  void MoveIdentityToTeam(const std::string& token, const std::string& team) {
     const std::vector<std::string> slugs = Split(team, '/');
     const auto identity = std::ranges::find(Organisation.Site.Identities, token, &DemoSite::Identity::Token);
     if (slugs.size() != 2 || identity == Organisation.Site.Identities.end())
@@ -369,7 +369,7 @@ void DemoServer::AddFault(Fault fault) {
   _state->Faults.push_back(std::move(fault));
 }
 
-void DemoServer::CloseSource(std::string slug) {
+void DemoServer::DisableDataSource(std::string slug) {
   const std::lock_guard lock(_state->DataMutex);
   _state->Organisation.DisabledDataSources.insert(std::move(slug));
 }
@@ -388,9 +388,9 @@ void DemoServer::EndSharedLinks() {
   _state->EndSharedLinks();
 }
 
-void DemoServer::MoveIdentity(const std::string& token, const std::string& team) {
+void DemoServer::MoveIdentityToTeam(const std::string& token, const std::string& team) {
   const std::lock_guard lock(_state->DataMutex);
-  _state->MoveIdentity(token, team);
+  _state->MoveIdentityToTeam(token, team);
 }
 
 std::vector<DemoServer::Request> DemoServer::Requests() const {

@@ -52,7 +52,7 @@ class DemoServer {
   struct Options {
     int Port = 0;                               // 0: any free port
     std::filesystem::path RequestLogPath = {};  // this file gets every request as a line of JSON
-    std::filesystem::path Site = {};            // the site's description; empty: scenarios/demo.site
+    std::filesystem::path SitePath = {};        // the site's description; empty: scenarios/demo.site
   };
 
   DemoServer() : DemoServer(Options()) {}
@@ -70,8 +70,8 @@ class DemoServer {
   Reply SendColleagueRequest(const std::string& method, const std::string& target, const std::string& body = {});
 
   void AddFault(Fault fault);
-  void SetBytesPerSecond(double bytes);  // 0: no limit
-  void CloseSource(std::string slug);    // searches then return no records of this data source
+  void SetBytesPerSecond(double bytes);      // 0: no limit
+  void DisableDataSource(std::string slug);  // searches then return no records of this data source
   // Ends all faults, delays and limits of the bandwidth, and makes all data sources available. Handles all postponed
   // requests now.
   void ClearFaults();
@@ -79,7 +79,7 @@ class DemoServer {
   void EndSharedLinks();  // users of shared links must sign in again
   // Moves the identity with this sign-in token to another team, given as "company/team". From now on, the identity can
   // use only this team.
-  void MoveIdentity(const std::string& token, const std::string& team);
+  void MoveIdentityToTeam(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
   int DelayedRequestCount() const;  // how many requests a fault is delaying now
 

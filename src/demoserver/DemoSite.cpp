@@ -227,8 +227,8 @@ void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& id = line.Text(0, "a layer's id");
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.ThrowError("there is no colour \"" + colour + "\".");
-  const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
-  const bool isHidden = line.Count() > 4 && line.OneOf(4, {"off"}) == "off";
+  const bool isAbsolute = line.ChoiceArgument(3, {"relative", "absolute"}) == "absolute";
+  const bool isHidden = line.Count() > 4 && line.ChoiceArgument(4, {"off"}) == "off";
   _layers.push_back({id,
                      {GuidOf("layer " + id), line.Text(1, "its name"), isHidden, "#" + colour},
                      isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
@@ -300,7 +300,7 @@ void DemoSite::ReadIdentity(const FileLine& line) {
 void DemoSite::ReadAttribute(const FileLine& line) {
   AttributeInfoViewModel attribute;
   attribute.FieldType = line.Text(1, "a field type");
-  const std::string& valueKind = line.OneOf(2, {"simple", "coded", "range"});
+  const std::string& valueKind = line.ChoiceArgument(2, {"simple", "coded", "range"});
   attribute.DefaultValueKey = line.Text(3, "a default value");
   if (attribute.FieldType == "datetime") line.NumberArgument(3, "milliseconds since 1970");
   attribute.IsDisplayable = attribute.IsNullable = true;
@@ -318,7 +318,7 @@ void DemoSite::ReadAttribute(const FileLine& line) {
 
 void DemoSite::ReadDetail(const FileLine& line) {
   const std::string& name = line.Text(0, "a name");
-  const std::string& detail = line.OneOf(1, {"required", "hidden", "unknown", "label", "locked"});
+  const std::string& detail = line.ChoiceArgument(1, {"required", "hidden", "unknown", "label", "locked"});
   if (detail == "locked") {
     _lockedObjects.insert(name);
     return;
@@ -338,7 +338,7 @@ PointGeometry DemoSite::MakePoint(SitePoint point, double metresAboveGround, plo
 }
 
 void DemoSite::ReadLabel(const FileLine& line) {
-  const auto labelMarker = ParseEnum<LabelMarkerViewModel>(line.OneOf(1, {"Triangle", "Pin", "Point"}));
+  const auto labelMarker = ParseEnum<LabelMarkerViewModel>(line.ChoiceArgument(1, {"Triangle", "Pin", "Point"}));
   _labelConfigurations[line.Text(0, "the objects' name")] = {*labelMarker, true, true};
 }
 
@@ -455,7 +455,7 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
 
   for (const FileLine& line : _recordChanges) {
     const std::string& changeKind =
-        line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "source", "lost"});
+        line.ChoiceArgument(0, {"called", "flat", "gap", "absolute", "colour", "captions", "source", "lost"});
     if (changeKind == "called") {
       placemark.Title = placemark.Name = line.Text(1, "a title");
     } else if (changeKind == "flat") {

@@ -72,7 +72,7 @@ int GlbWriter::AddUncompressedBufferView(const std::string& bytes, const std::st
 }
 
 int GlbWriter::AddBufferView(const std::string& bytes, std::size_t stride, const char* mode) {
-  if (_compression != Packing::Views || bytes.empty()) return AddUncompressedBufferView(bytes, "");
+  if (_compression != Compression::Views || bytes.empty()) return AddUncompressedBufferView(bytes, "");
   const std::string compressedBytes = CompressNumbers(bytes, stride, mode);
   _bufferViews.push_back(Format(
       R"({{"buffer":1,"byteOffset":{0},"byteLength":{1}{2},"extensions":{{"EXT_meshopt_compression":{{"buffer":0,)"
@@ -101,7 +101,8 @@ int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
                      indices.size());
 }
 
-int GlbWriter::AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions) {
+int GlbWriter::AddSparsePositions(int count, const std::vector<std::uint32_t>& indices,
+                                  const std::vector<Vector3>& positions) {
   return AddAccessor(NumberTypeOf(Vector3()), NO_BUFFER_VIEW, static_cast<std::size_t>(count),
                      Format(R"(,"sparse":{{"count":{0},"indices":{{"bufferView":{1},"componentType":5125}},)"
                             R"("values":{{"bufferView":{2}}}}})",
@@ -151,8 +152,8 @@ std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
 }
 
 std::string GlbWriter::AddMesh(const MeshData& shape) {
-  if (_compression == Packing::Quantized) return AddQuantizedMesh(shape);
-  const bool isMeshCompressed = _compression == Packing::Meshes;
+  if (_compression == Compression::Quantized) return AddQuantizedMesh(shape);
+  const bool isMeshCompressed = _compression == Compression::Meshes;
   std::string attributes =
                   Format(R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isMeshCompressed),
                          isMeshCompressed ? AddAccessor(NumberTypeOf(Vector3()), NO_BUFFER_VIEW, shape.Normals.size())
@@ -174,14 +175,14 @@ std::string GlbWriter::AddMesh(const MeshData& shape) {
   return members;
 }
 
-std::string GlbWriter::File(const std::string& description) const {
+std::string GlbWriter::CreateFile(const std::string& description) const {
   std::string buffers = Format(R"({{"byteLength":{0}}})", _binaryData.size());
   std::string extensions;
-  if (_compression == Packing::Views) {
+  if (_compression == Compression::Views) {
     buffers += Format(R"(,{{"byteLength":{0}}})", _decompressedSize);
     extensions = R"("extensionsRequired":["EXT_meshopt_compression"],)";
   }
-  if (_compression >= Packing::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
+  if (_compression >= Compression::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
   std::string json =
       Format(R"({{"asset":{{"version":"2.0"}},{0}{1},"accessors":[{2}],"bufferViews":[{3}],"buffers":[{4}]}})",
              extensions, description, Join(_accessors, ","), Join(_bufferViews, ","), buffers);

@@ -10,9 +10,9 @@ class GlbWriter {
  public:
   // What is compressed: nothing, each buffer view, or complete meshes. Quantized is like Meshes, but stores numbers in
   // 16 bits, so coordinates must be between -1 and 1 m.
-  enum class Packing { None, Views, Meshes, Quantized };
+  enum class Compression { None, Views, Meshes, Quantized };
 
-  explicit GlbWriter(Packing compression = Packing::None) : _compression(compression) {}
+  explicit GlbWriter(Compression compression = Compression::None) : _compression(compression) {}
 
   // These functions add data and return an index for the description: the index of an accessor or, for images, of a
   // buffer view.
@@ -21,14 +21,14 @@ class GlbWriter {
     return AddAccessor(NumberTypeOf(T()), AddBufferView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
   // Adds `count` positions. All are at the origin, except those whose indices and values are given.
-  int AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
+  int AddSparsePositions(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
   int AddIndices(const std::vector<std::uint32_t>& indices);
   int AddPicture(const std::string& encoded);
   // Returns the JSON members of a primitive that define its shape.
   std::string AddMesh(const MeshData& shape);
 
   // Returns the complete file. The description has all JSON members except accessors, buffer views and buffers.
-  std::string File(const std::string& description) const;
+  std::string CreateFile(const std::string& description) const;
 
  private:
   struct NumberType {
@@ -50,7 +50,7 @@ class GlbWriter {
   int AddBufferView(const std::string& bytes, std::size_t stride, const char* mode);
   int AddUncompressedBufferView(const std::string& bytes, const std::string& members);
 
-  const Packing _compression;
+  const Compression _compression;
   std::string _binaryData;
   std::vector<std::string> _bufferViews, _accessors;
   std::size_t _decompressedSize = 0;  // bytes of all compressed buffer views after their decompression

@@ -173,7 +173,7 @@ std::string HouseModel(double width, double height, double depth) {
   }
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(houseMesh);
-  return writer.File(
+  return writer.CreateFile(
       R"("scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0,"name":"house"}],"meshes":[{"primitives":[{)" + mesh +
       R"(,"material":0}]}],"materials":[{"pbrMetallicRoughness":{"baseColorFactor":[0.8,0.7,0.6,1],"metallicFactor":0}}])");
 }

@@ -64,9 +64,9 @@ class ISpeaker {
 struct VideoFormat {
   int Width = 0, Height = 0;  // even numbers of pixels
   int FramesPerSecond = 30;
-  int BitsPerSecond = 0;       // 0: the phone chooses
-  double KeyFrameSeconds = 0;  // time between two key frames; 0: the phone chooses
-  int SamplesPerSecond = 0;    // 0: no sound
+  int BitsPerSecond = 0;               // 0: the phone chooses
+  double SecondsBetweenKeyFrames = 0;  // time between two key frames; 0: the phone chooses
+  int SamplesPerSecond = 0;            // 0: no sound
   int Channels = 0;
 };
 

@@ -27,7 +27,7 @@ struct Phone {
   std::shared_ptr<ISpeaker> Speaker;
   std::shared_ptr<IVideoRecorder> VideoRecorder;
   std::shared_ptr<IPermissions> Permissions;
-  std::shared_ptr<IDeviceCredential> Credential;
+  std::shared_ptr<IDeviceCredential> DeviceCredential;
   std::shared_ptr<IKeyStore> KeyStore;
   std::shared_ptr<IDeepLinks> DeepLinks;
   std::shared_ptr<ISystem> System;

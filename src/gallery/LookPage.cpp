@@ -51,9 +51,9 @@ void FillSheet(SceneObject& pageHalf) {
   grid.CellSize = Vector2(ICON_SIZE);
   grid.Spacing = Vector2(SCREEN_SPACING);
   for (const std::string_view icon :
-       {ICON_CLOSE,  ICON_BACK,   ICON_FORWARD, ICON_UP,     ICON_DOWN,       ICON_TICK, ICON_PLUS,
-        ICON_MINUS,  ICON_MENU,   ICON_MORE,    ICON_SEARCH, ICON_DELETE,     ICON_EDIT, ICON_OPTIONS,
-        ICON_LAYERS, ICON_MAP,    ICON_PLACE,   ICON_CAMERA, ICON_MICROPHONE, ICON_PLAY, ICON_STOP,
+       {ICON_CLOSE,  ICON_BACK,   ICON_FORWARD, ICON_UP,     ICON_DOWN,       ICON_CHECK_MARK, ICON_PLUS,
+        ICON_MINUS,  ICON_MENU,   ICON_MORE,    ICON_SEARCH, ICON_DELETE,     ICON_EDIT,       ICON_OPTIONS,
+        ICON_LAYERS, ICON_MAP,    ICON_MAP_PIN, ICON_CAMERA, ICON_MICROPHONE, ICON_PLAY,       ICON_STOP,
         ICON_TURN,   ICON_HEIGHT, ICON_INFO,    ICON_WARNING})
     AddIcon(icons, "Icon", icon);
   SceneObject& footer = AddFooter(pageHalf);

@@ -43,8 +43,8 @@ DialogWindowController& AddDialog(SceneObject& screen) {
   dialogWindow.Object().Add<TapGesture>();  // taps on the window must not close the dialog
   auto& dialog = background.Object().Add<DialogWindowController>();
   dialog.Content = &dialogWindow.Object();
-  dialog.Row = AddDialogRow;
-  dialog.Separator = AddSeparator;
+  dialog.CreateRow = AddDialogRow;
+  dialog.CreateSeparator = AddSeparator;
   background.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
   background.Object().SetActive(false);
   return dialog;
@@ -132,7 +132,7 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   auto& unitsButton = AddButton(form.Object(), "Units", "");
   auto& unitsOption = unitsButton.Object().Add<OptionWithDialog>();
   unitsOption.Dialog = &dialog;
-  unitsOption.StateName = unitsButton.Object().GetInChildren<TextGraphic>(true);
+  unitsOption.ChoiceText = unitsButton.Object().GetInChildren<TextGraphic>(true);
   unitsOption.Init({{"Metric", 0}, {"Imperial", 1}, {"Nautical", 2}}, 0, DialogType::MeasurementSystemSelection);
 
   auto& timerCircle = AddImage(form.Object(), "Timer", ACCENT_COLOUR);

@@ -64,7 +64,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
   // user has not chosen.
-  void WaitForGnssMode() { _isModeMissing = true; }
+  void RequireModeBeforeConnection() { _isModeMissing = true; }
   // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
   // fix may show that the phone's clock is wrong.
   void SetNtpProvider(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }

@@ -64,7 +64,7 @@ GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearin
 
 // ---- the phone's path ----
 
-double PhoneLocator::PathKnownSince() const {
+double PhoneLocator::PhonePathKnownSince() const {
   constexpr double BUFFERED_SECONDS = 14;  // for which the phone's path is stored
   return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - BUFFERED_SECONDS);
 }
@@ -182,7 +182,7 @@ void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
   _leftReceiverDetector.CheckLinkRange(fix);
   const auto phonePose = PhonePoseAt(fix);
-  if (phonePose && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_FIX_AGE))
+  if (phonePose && fix.MeasuredAt > std::max(PhonePathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_FIX_AGE))
     _leftReceiverDetector.Update({fix, *phonePose}, SingletonOf<TrackingWatch>().TrackedSince());
   if (IsReceiverLeftBehind() || !LastSampleWithUser()) return;
   _previewComparison.reset();

@@ -38,7 +38,7 @@ class PhoneLocator : public Component {
   double MaxUserMovementSince(const GnssData& fix) const;
   // Returns the start of the time for which the phone's path is known, in monotonic seconds. An older fix cannot give
   // the phone's current position.
-  double PathKnownSince() const;
+  double PhonePathKnownSince() const;
   // True if the receiver is not with the user, for example because it is in the van.
   bool IsReceiverLeftBehind() const;
   // Call this when the user's position has become reliable. Compares it with the receiver's position. If the two

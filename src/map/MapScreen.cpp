@@ -96,7 +96,7 @@ void AddAdjustmentControls(SceneObject& mapMask, MapManager& map) {
   hint.Add<ContentFitter>();
   ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
-  auto& doneButton = AddIconButton(adjustmentScreen, "Done", ICON_TICK, Background::Glass);
+  auto& doneButton = AddIconButton(adjustmentScreen, "Done", ICON_CHECK_MARK, Background::Glass);
   auto& doneBackground = *doneButton.Object().Get<ImageGraphic>();
   doneBackground.SetSprite(DiscSprite());
   doneBackground.SetTint(GLASS_COLOUR);

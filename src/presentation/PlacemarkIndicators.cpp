@@ -167,7 +167,7 @@ void LinePlacemarkIndicatorController::HideRealWidth() const {
 void LinePlacemarkIndicatorController::ShowOrHideRealWidth() const {
   constexpr float METRES_BELOW_MARK = 0.02f;
   const auto* mark = Object().Get<ProjectionRenderer>();
-  if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
+  if (!mark || !SingletonOf<ISceneManager>().IsProjectionAutosizeEnabled()) return HideRealWidth();
   const Colour colour = mark->MarkMaterial().MainColour();
   RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH_NAME,
                                                       HalfWidthOf(*PlacemarkVM).value_or(mark->DashWidth),

@@ -94,7 +94,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const
     builtPlacemark->Extent = HorizontalBounds(builtPlacemark->Placemark(), placemarksRoot);
     builtPlacemark->PointCountWithoutTerrain = CountPointsWithoutTerrain(*builtPlacemark);
     builtPlacemark->EllipsoidAboveGround = _sceneManager->EllipsoidAboveTrueGround();
-    AddIndicators(*builtPlacemark, *_cursorState, _sceneManager->GetShowOutlines());
+    AddIndicators(*builtPlacemark, *_cursorState, _sceneManager->AreOutlinesShown());
     ApplyDisplaySettings(*builtPlacemark);
     return builtPlacemark;
   } catch (...) {

@@ -340,7 +340,7 @@ void PlacemarksManager::ReloadLayer(const Guid& sceneLayer) {
 
 Routine PlacemarksManager::ReloadRepeatedly(Guid sceneLayer) {
   const std::vector<Guid> layers{sceneLayer};
-  for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
+  for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
     _loadingManager->Invalidate(sceneLayer);
     LayerChanged.Invoke(sceneLayer);
@@ -510,7 +510,7 @@ void PlacemarksManager::ApplyProjectionType() {
 void PlacemarksManager::ApplyOutlines() {
   for (const PlacemarkRefPtr& placemark : GetAllPlacemasks())
     for (const SceneObject* part : {&placemark->Placemark(), &*placemark->PlacemarkProjection})
-      if (auto* outline = part->Get<IFocusIndicator>()) outline->SetHighlightActive(_sceneManager->GetShowOutlines());
+      if (auto* outline = part->Get<IFocusIndicator>()) outline->SetHighlightActive(_sceneManager->AreOutlinesShown());
 }
 
 void PlacemarksManager::ApplySurfaceShadingType() {

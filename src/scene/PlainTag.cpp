@@ -28,7 +28,7 @@ struct TagStyle {
 
 TagStyle TagStyleOf(TagType type) {
   switch (type) {
-    case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_TICK};
+    case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_CHECK_MARK};
     case TagType::Warning: return {{0.98f, 0.6f, 0.1f, 1}, "12 19 12 10, . 12 6 1.4"};
     case TagType::Critical: return {{0.85f, 0.2f, 0.18f, 1}, ICON_WARNING};
     default: return {{0.13f, 0.5f, 0.85f, 1}, "4 19 20 19 20 8 11 8 7 4 7 8 4 8 4 19"};

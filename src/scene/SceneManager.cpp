@@ -150,7 +150,7 @@ void SceneManager::ReloadTags() {
 }
 
 Routine SceneManager::ReloadTagsRepeatedly() {
-  for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
+  for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
     if (!_isClearScene) LoadTags(_newestLoad);
   }

@@ -42,11 +42,11 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void ChangeProjectionMode(SceneMode mode) override;
   ProjectionType GetCurrentProjectionType() const override { return _projectionType; }
   void ChangeProjectionType(ProjectionType type) override;
-  bool GetCurrentAutosizeProjectionState() const override { return _isProjectionAutosizeEnabled; }
+  bool IsProjectionAutosizeEnabled() const override { return _isProjectionAutosizeEnabled; }
   void ChangeProjectionAutosize(bool isEnabled) override { _isProjectionAutosizeEnabled = isEnabled; }
   SurfaceShadingType GetCurrentSurfaceShadingType() const override { return _surfaceShadingType; }
   void ChangeSurfaceShadingType(SurfaceShadingType type) override;
-  bool GetShowOutlines() const override { return _showOutlines; }
+  bool AreOutlinesShown() const override { return _showOutlines; }
   void ChangeOutlinesVisiblity(bool isVisible) override;
   RenderMode GetCurrentRenderMode() const override { return _renderMode; }
   void SetRenderMode(RenderMode mode, bool justForUnderground) override;

@@ -118,7 +118,7 @@ void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
   SetEllipsoidalHeight(_ellipsoidalHeight);
 }
 
-std::shared_ptr<void> SceneReferenceFrame::KeepHeightsCoupled() {
+std::shared_ptr<void> SceneReferenceFrame::CoupleEllipsoidToScene() {
   std::shared_ptr<void> couplingToken = _ellipsoidCouplingToken.lock();
   if (!couplingToken) _ellipsoidCouplingToken = couplingToken = std::make_shared<char>();
   return couplingToken;

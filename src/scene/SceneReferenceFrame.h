@@ -63,7 +63,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
   // As long as a copy of the returned token exists, LiftSceneRoot() also moves objects with an absolute height. Without
   // a token, it does not move them while the receiver's heights are used.
-  [[nodiscard]] std::shared_ptr<void> KeepHeightsCoupled();
+  [[nodiscard]] std::shared_ptr<void> CoupleEllipsoidToScene();
   // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
   // longer used.
   Event<> GnssHeightsLost;

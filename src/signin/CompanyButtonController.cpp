@@ -35,7 +35,7 @@ Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<C
   button->CompanyIcon->SetTint(WHITE);
 }
 
-CompanyButtonController& AddCompanyButton(SceneObject& list) {
+CompanyButtonController& CreateCompanyRow(SceneObject& list) {
   constexpr float ROW_HEIGHT = 72, ROW_MARGIN = 16, LOGO_SIZE = 44;  // canvas units
   constexpr Colour LOGO_PLACEHOLDER_COLOUR{0.85f, 0.88f, 0.91f, 1};
   constexpr Colour UNDERLINE_COLOUR{0.88f, 0.9f, 0.92f, 1};

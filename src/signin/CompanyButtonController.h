@@ -31,6 +31,6 @@ class CompanyButtonController : public Component {
 };
 
 // Adds a button with a logo and the names of a company and its team, as a row of the list.
-CompanyButtonController& AddCompanyButton(SceneObject& list);
+CompanyButtonController& CreateCompanyRow(SceneObject& list);
 
 }  // namespace plom

@@ -59,7 +59,7 @@ void CompanySelectionMenuController::ShowCompanies() {
 }
 
 CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& rowName) {
-  auto& button = plom::AddCompanyButton(*Container);
+  auto& button = plom::CreateCompanyRow(*Container);
   button.Object().SetName(rowName);
   button.CompanySelected.AddListener(this, &CompanySelectionMenuController::ActivateCompany);
   auto initializationTask = AsTask(button.InitializeButton(company, _companyLogoProvider));

@@ -178,7 +178,7 @@ void EntryManager::ShowActiveTeamToast() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeamChanged =
       _previousCompany && (_previousCompany->Id != company->Id || _previousCompany->TeamSlug != company->TeamSlug);
-  const bool isFullSentence = _taskType == TaskType::AddingCompany || HasSignedInByToken() || hasTeamChanged;
+  const bool isFullSentence = _taskType == TaskType::AddingCompany || HasSignedInByCodeOrLink() || hasTeamChanged;
   if (!isFullSentence && _previousCompany) return;
   const bool hasTeamName = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
   const std::string companyAndTeam = hasTeamName ? company->Name + ", " + company->TeamName : company->Name;

@@ -58,7 +58,7 @@ class EntryManager : public Component {
   Event<> CloseCompaniesMenuRequested;
 
   // True if the user has signed in by a code or a link in this sign-in, not by the stored token or the device ID.
-  bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
+  bool HasSignedInByCodeOrLink() const { return _signInSource && _signInSource->IsValid(); }
   static const char* RefusalTextKeyOf(const SignInTokenData& token);  // the message for a refused token
 
   // Sets the task and the objects that the sign-in uses. Call it right after adding this component. Throws

@@ -18,7 +18,7 @@ constexpr const char* AUTHENTICATION_REASON_WITH_FINGERPRINT = "Log in to applic
 LocalAuthentication::LocalAuthentication() : _log(LogManager::GetLogger<LocalAuthentication>()) {}
 
 bool LocalAuthentication::CallAuthenticationWithBiometrics() {
-  IDeviceCredential& credential = *CurrentPhone().Credential;
+  IDeviceCredential& credential = *CurrentPhone().DeviceCredential;
   if (!credential.HasScreenLock()) {
     _log->LogWarning("Authentication failed, because user haven`t any active lock services");
     return false;

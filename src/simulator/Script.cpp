@@ -159,12 +159,12 @@ void Script::CheckLine(const FileLine& line) {
   const Command& command = FindBuiltInCommand(line);
   const std::string_view name = command.Name;
   if (name == "wait-log") line.NumberArgument(1, "SECONDS");
-  if (name == "rotate") line.OneOf(0, ORIENTATIONS);
-  if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
-  if (name == "network") line.OneOf(0, {"up", "down"});
-  if (name == "receivers") line.OneOf(0, {"left", "taken"});
-  if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
-  if (name == "ar") line.OneOf(0, TRACKING_STATES);
+  if (name == "rotate") line.ChoiceArgument(0, ORIENTATIONS);
+  if (name == "permission") line.ChoiceArgument(0, PERMISSIONS), line.ChoiceArgument(1, {"granted", "denied"});
+  if (name == "network") line.ChoiceArgument(0, {"up", "down"});
+  if (name == "receivers") line.ChoiceArgument(0, {"left", "taken"});
+  if (name == "app") line.ChoiceArgument(0, {"pause", "resume", "quit", "kill"});
+  if (name == "ar") line.ChoiceArgument(0, TRACKING_STATES);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.NumberArgument(0, "PIXELS");
   const bool hasOnlyNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
                               name == "drag" || name == "flick" || name == "pinch" || name == "turn" ||

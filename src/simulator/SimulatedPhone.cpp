@@ -28,7 +28,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
                    .Speaker = std::make_shared<SimulatedSpeaker>(hasSpeaker),
                    .VideoRecorder = std::make_shared<Mp4Recorder>(),
                    .Permissions = Permissions,
-                   .Credential = Credential,
+                   .DeviceCredential = Credential,
                    .KeyStore = std::make_shared<FileKeyStore>(System->DataFolder() / "keys"),
                    .DeepLinks = Links,
                    .System = System,

@@ -8,7 +8,7 @@ namespace plom {
 struct TestAr : IArSession {
   Pose Camera;
   std::vector<ArPlane> FoundPlanes;
-  std::vector<ArPointCloud> Clouds;
+  std::vector<ArPointCloud> FoundPointClouds;
   std::vector<ArHit> RayHits;  // results of every ray, nearest first
   bool IsPlaneDetectionEnabled = false;
   ArTrackingState TrackingState = ArTrackingState::SessionTracking;
@@ -24,7 +24,7 @@ struct TestAr : IArSession {
   void SetPlaneDetectionEnabled(bool enabled) override { IsPlaneDetectionEnabled = enabled; }
   void SetMeshingEnabled(bool) override {}
   std::vector<ArPlane> Planes() const override { return FoundPlanes; }
-  std::vector<ArPointCloud> PointClouds() const override { return Clouds; }
+  std::vector<ArPointCloud> PointClouds() const override { return FoundPointClouds; }
   std::vector<ArMeshChunk> Meshes() const override { return {}; }
   std::vector<ArHit> CastRay(const glm::vec3&, const glm::vec3&) const override { return RayHits; }
 };

@@ -100,14 +100,14 @@ struct TestPhone {
   const std::shared_ptr<TestKeyStore> KeyStore = std::make_shared<TestKeyStore>();
   const std::shared_ptr<TestLinks> Links = std::make_shared<TestLinks>();
   const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
-  const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
+  const std::shared_ptr<TestVideoRecorder> VideoRecorder = std::make_shared<TestVideoRecorder>();
 
   // Replaces parts of the current phone by the members of this object. Keeps the touch input, which the test's TouchRig
   // has set.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = CameraFeed;
-    phone.VideoRecorder = TestRecorder;
+    phone.VideoRecorder = VideoRecorder;
     phone.Permissions = Permissions;
     phone.KeyStore = KeyStore;
     phone.DeepLinks = Links;

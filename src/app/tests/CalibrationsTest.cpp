@@ -20,7 +20,7 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
   if (day.IsSceneLoaded()) day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
   day.WaitFor("the calibration", [] {
     const auto* calibration = FindComponent<MobileCalibrationManager>();
-    return calibration && calibration->CurrentState() == CalibrationStep::MapPositionCalibration;
+    return calibration && calibration->CurrentStep() == CalibrationStep::MapPositionCalibration;
   });
   return *FindComponent<MobileCalibrationManager>();
 }

@@ -196,7 +196,7 @@ class CaptureDayTest : public CaptureRig {
       return FindInfoCard()->CurrentState() == MobileInfocardController::State::Adjustment;
     };
     for (int attempt = 0; attempt < 4 && !isFormOpen(); ++attempt) {  // an attempt may time out on a busy machine
-      FindInfoCard()->Preview->EditButton->Click();
+      FindInfoCard()->RecordSheet->EditButton->Click();
       WaitUntil(isFormOpen, 70);
     }
     ASSERT_TRUE(isFormOpen());
@@ -237,8 +237,8 @@ class CaptureDayTest : public CaptureRig {
   void DeleteObject(SentObject& object) {
     SendUntilSaved(
         "/deletions", [] { FindInfoCard()->DeletePlacemark(); },
-        [] { return FindInfoCard() && FindInfoCard()->Preview->Object().IsActive(); }, [] { return !FindInfoCard(); },
-        [] { return false; });
+        [] { return FindInfoCard() && FindInfoCard()->RecordSheet->Object().IsActive(); },
+        [] { return !FindInfoCard(); }, [] { return false; });
     ASSERT_FALSE(FindInfoCard());
     object.IsDeleted = true;
     object.Id.clear();
@@ -375,7 +375,7 @@ class CaptureDayTest : public CaptureRig {
   // Turns the camera to the vertex and taps it.
   void TapVertex(std::size_t index) {
     const Vector3 markerPosition = VertexMarkerContainer().Children().at(index)->Position();
-    const Vector3 direction = TrueSceneTransform(*Phone->Walk).ToStreet(markerPosition - MainCamera().Position());
+    const Vector3 direction = TrueSceneTransform(*Phone->Walk).ToStreetVector(markerPosition - MainCamera().Position());
     TruePose pose = Phone->Walk->CurrentPose();
     pose.HeadingDegrees = glm::degrees(std::atan2(direction.x, direction.z));
     pose.PitchDegrees = glm::degrees(std::atan2(-direction.y, std::hypot(direction.x, direction.z)));
@@ -687,7 +687,7 @@ class CaptureDayTest : public CaptureRig {
 
   static void StartAllUploads() {
     for (const CapturePtr& video : UploadHistory().GetHistory())
-      if (!video->MayBeStored && video->UploadingState != UploadingState::Queued)
+      if (!video->MayBeOnServer && video->UploadingState != UploadingState::Queued)
         UploadHistory().StartVideoUploading(video);
   }
   void UploadVideos() {
@@ -723,7 +723,7 @@ class CaptureDayTest : public CaptureRig {
     ASSERT_TRUE(WaitUntil(isTeamActive("north")));
     EXPECT_TRUE(WaitUntil([] {
       return std::ranges::all_of(UploadHistory().GetHistory(),
-                                 [](const CapturePtr& video) { return video->MayBeStored; });
+                                 [](const CapturePtr& video) { return video->MayBeOnServer; });
     }));
     RestartWithRecorder();
   }
@@ -739,7 +739,7 @@ class CaptureDayTest : public CaptureRig {
       for (const CapturePtr& video : UploadHistory().GetHistory()) {
         if (video->UploadingState == UploadingState::Queued || video->UploadingState == UploadingState::InProgress)
           continue;
-        const bool isVideoSaved = video->MayBeStored && IsVideoOnServer(video->FileName());
+        const bool isVideoSaved = video->MayBeOnServer && IsVideoOnServer(video->FileName());
         isVideoSaved ? UploadHistory().RemoveVideoFromHistory(video) : UploadHistory().StartVideoUploading(video);
       }
       WaitUntil([] { return UploadHistory().RealityCapturesCount() == 0; }, 60);

@@ -293,11 +293,11 @@ class ColleagueDayTest : public CaptureRig {
           [&] {
             if (findInfoCard()) findInfoCard()->DeletePlacemark();
           },
-          [&] { return findInfoCard() && findInfoCard()->Preview->Object().IsActive(); },
+          [&] { return findInfoCard() && findInfoCard()->RecordSheet->Object().IsActive(); },
           [&] { return !findInfoCard(); });
       item.ExistenceValues.push_back({DELETED, isDeleted});
     } else {
-      findInfoCard()->Preview->EditButton->Click();
+      findInfoCard()->RecordSheet->EditButton->Click();
       WaitUntil([&] { return !findInfoCard() || isEditFormOpen(); }, 70);
       if (isEditFormOpen()) {
         const bool isPositionChanged = RandomBelow(3) == 0;

@@ -226,7 +226,7 @@ TEST_F(MainSceneTest, LinkWaitsForResultOfDeletion) {
   ASSERT_TRUE(Rig->RunUntil([&] { return findInfoCard() != nullptr; }));
   Server.AddFault({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
   findInfoCard()->DeletePlacemark();
-  ASSERT_TRUE(Rig->RunUntil([&] { return findInfoCard()->Preview->Object().IsActive(); }, 50));
+  ASSERT_TRUE(Rig->RunUntil([&] { return findInfoCard()->RecordSheet->Object().IsActive(); }, 50));
   Phone->Links->LinkReceived.Invoke(SignInLink("refused"));
   Rig->Wait(3);
   EXPECT_TRUE(findInfoCard());
@@ -851,7 +851,7 @@ TEST_F(MainSceneTest, AppliesSceneOptionsAlsoAfterRestart) {
     EXPECT_EQ(sceneManager()->GetCurrentProjectionsMode(), SceneMode::Projections);
     EXPECT_EQ(sceneManager()->GetCurrentProjectionType(), ProjectionType::Solid);
     EXPECT_EQ(sceneManager()->GetCurrentSurfaceShadingType(), SurfaceShadingType::Grid);
-    EXPECT_TRUE(sceneManager()->GetShowOutlines() && sceneManager()->GetCurrentAutosizeProjectionState());
+    EXPECT_TRUE(sceneManager()->AreOutlinesShown() && sceneManager()->IsProjectionAutosizeEnabled());
     EXPECT_FALSE(sceneManager()->IsSurfaceFlat());
   };
   expectChosenOptions();
@@ -953,10 +953,10 @@ TEST_F(MainSceneTest, ModelElementHasInfoCard) {
     house->PlacemarkViewModel = record;
     placemarkSelector.SelectBimModel(*house);
     ASSERT_TRUE(Rig->RunUntil([&] { return findInfoCard() != nullptr; })) << id;
-    EXPECT_EQ(findInfoCard()->Preview->PlacemarkId->Text(), id);
-    EXPECT_EQ(findInfoCard()->Preview->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(),
+    EXPECT_EQ(findInfoCard()->RecordSheet->PlacemarkId->Text(), id);
+    EXPECT_EQ(findInfoCard()->RecordSheet->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(),
               expectedValue);
-    EXPECT_FALSE(findInfoCard()->Preview->MenuButton->Object().IsActive());
+    EXPECT_FALSE(findInfoCard()->RecordSheet->MenuButton->Object().IsActive());
     // When the user selects a tag, its card replaces the info card.
     SingletonOf<SceneManager>().OnTagSelected.Invoke(std::make_shared<TagViewModel>());
     ASSERT_TRUE(Rig->RunUntil([&] { return !findInfoCard() && FindObject("/DynamicObjects/TagMenu"); }));

@@ -78,7 +78,7 @@ DemoServer::Options ServerOptionsFor(const DayConditions& conditions, const Temp
   folder.Write("day.scenario", ScenarioOf(conditions));
   std::string siteText = Replace(ReadFile(DemoFile("demo.site")), "site.scenario", "day.scenario");
   siteText = Replace(siteText, "terrain-off 0 ", Format("terrain-off {0} ", conditions.TerrainModelError));
-  return {.Site = folder.Write("day.site", siteText + MORE_RECORDS)};
+  return {.SitePath = folder.Write("day.site", siteText + MORE_RECORDS)};
 }
 
 }  // namespace
@@ -146,7 +146,7 @@ std::string RandomDay::FindSceneError(float maxHorizontalError) const {
   if (std::abs(headingError) > MAX_HEADING_ERROR) return Format("the scene is rotated by {0:F1} degrees", headingError);
   if (std::abs(letterError - headingError) > MAX_HEADING_ERROR)
     return Format("the letters around the user are rotated by {0:F1} degrees", letterError);
-  const std::vector<Misplacement> misplacements = CompareWithTruth(*_phone->Walk);
+  const std::vector<Misplacement> misplacements = MeasureMisplacements(*_phone->Walk);
   if (misplacements.empty()) return "no object is within 10 m of the user";
   const bool isSurfaceFlat = SingletonOf<ISceneManager>().IsSurfaceFlat();
   // Small heading errors are not corrected. They move objects farther if the user has walked farther without a

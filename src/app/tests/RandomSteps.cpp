@@ -589,7 +589,7 @@ void MoveValve(RandomDay& day, Dice& dice) {
   const auto findInfoCard = [] { return FindComponent<MobileInfocardController>(); };
   day.WaitFor("the card", [&] { return findInfoCard() != nullptr; });
   day.Wait(2);
-  findInfoCard()->Preview->EditButton->Click();
+  findInfoCard()->RecordSheet->EditButton->Click();
   day.WaitFor("the card's pointer",
               [&] { return findInfoCard()->CurrentState() == MobileInfocardController::State::Adjustment; });
   day.Wait(1);

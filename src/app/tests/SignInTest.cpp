@@ -311,7 +311,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   EXPECT_EQ(MainScene->CurrentState(), State::Scene);
 
   WriteNote("A leak");
-  Server.MoveIdentity("demo", "acme/south");
+  Server.MoveIdentityToTeam("demo", "acme/south");
   RequestRecords();
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
@@ -322,7 +322,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
 
   Rig->Wait(61);
   Server.AddFault({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
-  Server.MoveIdentity("demo", "acme/north");
+  Server.MoveIdentityToTeam("demo", "acme/north");
   RequestRecords();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/north"; }));
 }
@@ -331,7 +331,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
 TEST_F(SignInTest, OpensAccessibleTeamInsteadOfChosenTeam) {
   Start(SignInLink("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
-  Server.MoveIdentity("teams", "acme/field");
+  Server.MoveIdentityToTeam("teams", "acme/field");
   FindScreen(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
@@ -380,7 +380,7 @@ class RoughDayTest : public SignInTest {
     _requestedTeams.clear();
     _signInLinkTeams.clear();
     _fallbackTeams.clear();
-    Server.MoveIdentity("demo", _demoUserTeam = "acme/north");
+    Server.MoveIdentityToTeam("demo", _demoUserTeam = "acme/north");
     Restart(_dice.TossCoin());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
       DoRandomAction();
@@ -473,7 +473,7 @@ class RoughDayTest : public SignInTest {
         return RequestRecords();
       case 12:
         _fallbackTeams.insert(_demoUserTeam = _dice.OneOf<std::string>({"acme/north", "acme/south"}));
-        Server.MoveIdentity("demo", _demoUserTeam);
+        Server.MoveIdentityToTeam("demo", _demoUserTeam);
         return RequestRecords();
       case 13:
       case 14: return EndSignInWhileFormIsOpen();

@@ -17,10 +17,10 @@ namespace plom {
 struct PhoneSetup {
   // Path of the scenario, which describes the street, the sensors and the walk.
   std::filesystem::path ScenarioPath = ResourceFolder().parent_path() / "scenarios/site.scenario";
-  std::filesystem::path DataFolder;     // folder for the files that the phone stores
-  std::string StartLink;                // opens the application; empty: it starts without a link
-  SensorModel::Antenna AntennaOffset;   // returns the position of the receivers' antenna relative to the phone
-  bool IsCalibrationUnattended = true;  // calibrates without the calibration screens
+  std::filesystem::path DataFolder;          // folder for the files that the phone stores
+  std::string StartLink;                     // opens the application; empty: it starts without a link
+  SensorModel::AntennaOffset AntennaOffset;  // returns the position of the receivers' antenna relative to the phone
+  bool IsCalibrationUnattended = true;       // calibrates without the calibration screens
 };
 
 // Makes the application use these servers. Also loads the application's localised texts and sets the screen size.

@@ -9,7 +9,7 @@ constexpr float FLOAT_OPTION_TOLERANCE = 10.0f / (1 << 24);
 constexpr const char* NO_GNSS_BRIDGE = "None";
 }  // namespace
 
-bool IsSupported(ExternalGnssProviderDetails details) {
+bool IsProviderSupported(ExternalGnssProviderDetails details) {
   return std::ranges::any_of(EnumEntries<ExternalGnssProviderDetails>(),
                              [&](const auto& entry) { return entry.Value == details; });
 }

@@ -26,7 +26,7 @@ enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect 
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
 // Returns false for a provider that this version of the application lacks. Options that another version has stored may
 // contain such a provider.
-bool IsSupported(ExternalGnssProviderDetails details);
+bool IsProviderSupported(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
 PLOM_DESCRIBE_ENUM(PitViewType, Cylinder, Pit, Portal)

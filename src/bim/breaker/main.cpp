@@ -20,7 +20,7 @@ struct Sample {
 
 // Returns a file that uses all features of the converter: instances, morph targets, bones, lines, sparse accessors and
 // textures. It is small, so that random damage soon hits each part.
-std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
+std::string CreateFileWithAllFeatures(GlbWriter::Compression packing) {
   GlbWriter writer(packing);
   MeshData shape;
   shape.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
@@ -35,12 +35,12 @@ std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
             bindMatrixAccessor = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
             instancePositionAccessor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
             instanceRotationAccessor = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
-            linePositionAccessor = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
-            morphOffsetAccessor = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
+            linePositionAccessor = writer.AddSparsePositions(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
+            morphOffsetAccessor = writer.AddSparsePositions(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
             imageView = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
   skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
                           Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
-  return writer.File(Format(
+  return writer.CreateFile(Format(
       R"("scenes":[{{"nodes":[0]}}],"nodes":[{{"children":[1,2,3,4,5],"translation":[-4500000,0,0]}},{{"mesh":0,)"
       R"("translation":[4500000,0,0]}},{{"mesh":0,"translation":[4500001,0,0],"extensions":{{"EXT_mesh_gpu_instancing":)"
       R"({{"attributes":{{"TRANSLATION":{0},"ROTATION":{1}}}}}}}}},{{"mesh":1,"skin":0}},{{"mesh":2}},{{"scale":[2,2,2]}}],)"

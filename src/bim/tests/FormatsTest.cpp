@@ -72,7 +72,7 @@ TexturePtr MainTextureOf(const MaterialDescription& description) {
   return description.Map(TextureMapType::Main).Texture;
 }
 
-class CompressedBuilding : public testing::TestWithParam<GlbWriter::Packing> {};
+class CompressedBuilding : public testing::TestWithParam<GlbWriter::Compression> {};
 
 TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
   const DemoBuilding building(2);
@@ -93,8 +93,8 @@ TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
-                         testing::Values(GlbWriter::Packing::None, GlbWriter::Packing::Views,
-                                         GlbWriter::Packing::Meshes));
+                         testing::Values(GlbWriter::Compression::None, GlbWriter::Compression::Views,
+                                         GlbWriter::Compression::Meshes));
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
   const DemoBuilding building(2);
@@ -416,7 +416,7 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
             scaleAccessor = writer.Add(std::vector{Vector3(1), Vector3(2)});
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(Format(
+              writer.CreateFile(Format(
                   R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
                   R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
                   R"("meshes":[{{"primitives":[{{{3}}}]}}])",
@@ -430,13 +430,13 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
 TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
   MeshData shape = CreateTriangle();
   shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
-  GlbWriter writer(GlbWriter::Packing::Quantized);
+  GlbWriter writer(GlbWriter::Compression::Quantized);
   const std::string primitive = writer.AddMesh(shape);
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
-                          R"("meshes":[{"primitives":[{"material":0,)" +
-                          primitive + "}]}]"));
+              writer.CreateFile(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
+                                R"("meshes":[{"primitives":[{"material":0,)" +
+                                primitive + "}]}]"));
   ExpectVertices(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
   const MeshData& convertedMesh = chunk[0][0].Shape->Data();
   EXPECT_TRUE(NearlyEqual(convertedMesh.Normals.at(0), UP));
@@ -450,14 +450,14 @@ TEST(Formats, PartsFarFromTheOriginShareAMesh) {
   constexpr int LAMP_COUNT = 200;
   MeshData shape = CreateTriangle();
   for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
-  GlbWriter writer(GlbWriter::Packing::Quantized);
+  GlbWriter writer(GlbWriter::Compression::Quantized);
   const std::string primitive = writer.AddMesh(shape);
   std::vector<std::string> nodes;
   for (int i = 0; i < LAMP_COUNT; ++i)
     nodes.push_back(Format(R"({{"mesh":0,"translation":[{0},0,15000],"scale":[0.01,0.01,0.01]}})", 10 * i));
   const auto chunk = Convert(
       CreateNode(BimNodeType::GlbModel),
-      writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), primitive)));
+      writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), primitive)));
   ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMP_COUNT});
   for (const ConvertedMesh& lamp : chunk[0]) EXPECT_EQ(lamp.Shape, chunk[0][0].Shape);
   EXPECT_LT(glm::distance(VerticesOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
@@ -475,7 +475,7 @@ TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
   }
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
+              writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
   EXPECT_EQ(chunk.at(0).size(), meshes.size());
 }
 
@@ -484,10 +484,10 @@ TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
   const int openDoorTarget = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
-            raisedEdgeTarget = writer.AddSparse(3, {1}, {{0, 4, 0}});
+            raisedEdgeTarget = writer.AddSparsePositions(3, {1}, {{0, 4, 0}});
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(Format(
+              writer.CreateFile(Format(
                   R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
                   R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
                   primitive, openDoorTarget, raisedEdgeTarget)));
@@ -508,7 +508,7 @@ TEST(Formats, BonesMoveVertices) {
                           Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
   const auto chunk =
       Convert(CreateNode(BimNodeType::GlbModel),
-              writer.File(Format(
+              writer.CreateFile(Format(
                   R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
                   R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
                   R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
@@ -546,7 +546,7 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
     GlbWriter writer;
     const std::string primitive = writer.AddMesh(shape);
     const auto part =
-        ConvertSingleMesh(writer.File(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + primitive + "}]}]"));
+        ConvertSingleMesh(writer.CreateFile(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + primitive + "}]}]"));
     EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << invalidCoordinate;
     EXPECT_LT(glm::length(part.Shape->LocalBounds().Size()), 2) << invalidCoordinate;
   }
@@ -557,9 +557,10 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
 TEST(Formats, PartsWithLargeCoordinatesAreExact) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
-  const auto chunk = Convert(
-      CreateNode(BimNodeType::GlbModel),
-      writer.File(R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
+  const auto chunk =
+      Convert(CreateNode(BimNodeType::GlbModel),
+              writer.CreateFile(
+                  R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
                   R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
                   R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
                   R"("meshes":[{"primitives":[{)" +
@@ -578,7 +579,7 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
     GlbWriter writer;
     const int positionAccessor =
         writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
-    const auto lines = ConvertSingleMesh(writer.File(
+    const auto lines = ConvertSingleMesh(writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
                positionAccessor, primitiveMode)));
     EXPECT_EQ(lines.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
@@ -595,7 +596,7 @@ TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
   const int secondCoordinateSet = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
   primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", secondCoordinateSet));
   const int imageView = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
-  const auto part = ConvertSingleMesh(writer.File(Format(
+  const auto part = ConvertSingleMesh(writer.CreateFile(Format(
       R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{{)"
       R"("pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"texCoord":1}}}},"occlusionTexture":{{"index":0}},)"
       R"("emissiveTexture":{{"index":0,"extensions":{{"KHR_texture_transform":{{"texCoord":1}}}}}}}}],)"

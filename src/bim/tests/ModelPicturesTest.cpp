@@ -117,7 +117,7 @@ class DrawnPicturesTest : public testing::Test {
       boardImage.SetPixel(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
     const std::string primitive = writer.AddMesh(boardMesh);
-    const std::string file = writer.File(
+    const std::string file = writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
                primitive, materialJson, samplerMembers, writer.AddPicture(EncodePng(boardImage))));
@@ -203,11 +203,11 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   const auto countDrawCalls = [&] {
     Rig.RunFrames();
     DrawFrame({});
-    return LastDrawStatistics().DrawCalls;
+    return LastDrawStatistics().DrawCallCount;
   };
   const int drawCallsBefore = countDrawCalls();
   EXPECT_GT(drawCallsBefore, 30);
-  buildingObject->Add<MeshBatch>().MergeWhenStable();
+  buildingObject->Add<MeshBatch>().MergeAfterDelay();
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
   // At most one draw call for each glass part, and one for each other material: tiles, bricks, wood and steel.

@@ -191,7 +191,7 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
   EXPECT_EQ(redMaterial->MainColour(), (Colour{1, 0, 0, 1}));
   EXPECT_TRUE(redMaterial->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
   EXPECT_FALSE(plainMaterial->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
-  EXPECT_EQ(redMaterial->CurrentRenderState().Cull, 1);
+  EXPECT_EQ(redMaterial->CurrentRenderState().CulledSide, 1);
 
   for (const auto& [type, shadingName] : EnumEntries<SurfaceShadingType>()) {
     materialsManager.ChangeShadingMode(type);

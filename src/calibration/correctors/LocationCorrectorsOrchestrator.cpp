@@ -80,7 +80,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   const GnssData fix = _gnssManager->ReadGnss();
   const double stableTrackingSince = _trackingWatch->StableTrackingSince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
-      fix.MeasuredAt < std::max(stableTrackingSince, _phoneLocator->PathKnownSince()))
+      fix.MeasuredAt < std::max(stableTrackingSince, _phoneLocator->PhonePathKnownSince()))
     return;
   // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
   // loss of tracking, uses the first later fix, even at the same position.

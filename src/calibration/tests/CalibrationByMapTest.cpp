@@ -28,7 +28,7 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   EXPECT_TRUE(RectOf(Part(ToolPath("Done"))).ScreenRectangle().Contains(nextButtonCentre));
   EXPECT_FALSE(Part(ToolPath("Next")).IsActive());
   EXPECT_FALSE(Result);
-  EXPECT_EQ(Manager->CurrentState(), CalibrationStep::PlomDirectionCalibration);
+  EXPECT_EQ(Manager->CurrentStep(), CalibrationStep::PlomDirectionCalibration);
   EXPECT_NEAR(MapRotation(), 126, 0.1);  // the compass heading is at the top of the map
   Drag({200, 200}, {230, 200});
   const float rotation = MapRotation();
@@ -75,13 +75,13 @@ TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
   ASSERT_TRUE(Result);
   EXPECT_NEAR(Result->UserRotation.y, 90, 0.1);
   EXPECT_NEAR(Result->GnssData.Azimuth, 150, 0.1);
-  EXPECT_TRUE(Result->IsHeadingKnown);
+  EXPECT_TRUE(Result->IsHeadingReliable);
 
   turnMapWhileTrackingIsLost();
   Manager->SkipButtonClicked();
   Wait(0.3);
   ASSERT_TRUE(Result);
-  EXPECT_FALSE(Result->IsHeadingKnown || Result->IsPositionKnown);
+  EXPECT_FALSE(Result->IsHeadingReliable || Result->IsPositionReliable);
   turnMapWhileTrackingIsLost();
   ar.TrackingState = ArTrackingState::SessionTracking;
   Wait(0.2);
@@ -89,7 +89,7 @@ TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
   ar.OriginChanged.Invoke();  // tracking has a new origin before the result is reported, as after a phone call
   Wait(0.3);
   ASSERT_TRUE(Result);
-  EXPECT_FALSE(Result->IsHeadingKnown || Result->IsPositionKnown);
+  EXPECT_FALSE(Result->IsHeadingReliable || Result->IsPositionReliable);
   turnMapWhileTrackingIsLost();
   ar.TrackingState = ArTrackingState::Unsupported;
   Wait(0.2);
@@ -136,7 +136,7 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilTouched) {
     Wait(1);
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsPositionKnown, test.IsReliable);
+    EXPECT_EQ(Result->IsPositionReliable, test.IsReliable);
     DestroyNow(Screen);
   }
 }
@@ -170,7 +170,7 @@ TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
     EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, mapCentre), 0.1);
-    EXPECT_EQ(Result->IsPositionKnown, test.IsReliable);
+    EXPECT_EQ(Result->IsPositionReliable, test.IsReliable);
     DestroyNow(Screen);
   }
 }
@@ -395,7 +395,7 @@ TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
     if (source == "the user") Drag({200, 200}, {230, 200});
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsHeadingKnown, test.IsReliable);
+    EXPECT_EQ(Result->IsHeadingReliable, test.IsReliable);
     DestroyNow(Screen);
   }
 }

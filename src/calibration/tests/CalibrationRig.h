@@ -39,7 +39,7 @@ class CalibrationTest : public SiteTest {
     Manager->StartCalibration(isFirstCalibration);
   }
   bool WaitForStep(CalibrationStep step) {
-    return Rig.RunUntil([&] { return Manager->CurrentState() == step; }, 20);
+    return Rig.RunUntil([&] { return Manager->CurrentStep() == step; }, 20);
   }
   RectTransformer& Map() const { return Manager->Controller->RectTransformer(); }
   float MapRotation() const { return Map().RotationTransform->LocalEuler().z; }

@@ -162,7 +162,7 @@ void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegiste
   const CapturePtr capture = upload.Capture;
   const UploadingState newState = StateAfterUpload(upload, isRegistered, failure);
   capture->IsBeingRegistered = false;
-  if (MayHaveStoredRecord(failure)) capture->MayBeStored = true;
+  if (MayHaveStoredRecord(failure)) capture->MayBeOnServer = true;
   if (newState == Canceled) {
     NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
   } else if (newState != Queued || MustSignInAgain()) {

@@ -91,7 +91,7 @@ CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
   capture->CompanySlug = storedCapture.CompanySlug;
   capture->TeamSlug = storedCapture.TeamSlug;
   capture->PreviewPath = storedCapture.PreviewPath.value_or("");
-  capture->MayBeStored = storedCapture.MayBeStored;
+  capture->MayBeOnServer = storedCapture.MayBeStored;
   return capture;
 }
 
@@ -102,7 +102,7 @@ void JsonConverter<CapturePtr>::Write(JsonWriter& writer, const CapturePtr& capt
             StoredCapture{capture->Id, savedState, capture->Registration, LocalIsoTime(capture->CreationTime()),
                           capture->FilePath.string(), capture->FileSize(), capture->FileName(), capture->CompanySlug,
                           capture->TeamSlug, previewPath.empty() ? std::nullopt : std::optional(previewPath),
-                          capture->MayBeStored || capture->IsBeingRegistered});
+                          capture->MayBeOnServer || capture->IsBeingRegistered});
 }
 
 }  // namespace plom

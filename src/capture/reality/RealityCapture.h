@@ -25,7 +25,7 @@ struct RealityCapture {
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // may be empty
   bool IsBeingRegistered = false;     // the registration awaits a response; saved as Failed with an unknown outcome
-  bool MayBeStored = false;           // the server may already have the recording: only the user can send it again
+  bool MayBeOnServer = false;         // the server may already have the recording: only the user can send it again
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }

@@ -83,7 +83,7 @@ void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   if (state == Queued) showStateText("queued_sending_status", WARNING_COLOUR);
   if (state == InProgress) showStateText("in_progress_sending_status", ACCENT_COLOUR);
   if (state == Failed) showStateText("failed_sending_status", DANGER_COLOUR);
-  if (canBeSent && _capture->MayBeStored) showStateText("may_be_stored_status", WARNING_COLOUR);
+  if (canBeSent && _capture->MayBeOnServer) showStateText("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }

@@ -115,7 +115,7 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
     std::ranges::copy_if(_captures, std::back_inserter(interruptedCaptures),
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
   for (const CapturePtr& capture : interruptedCaptures)
-    if (capture->MayBeStored && !capture->IsBeingRegistered)
+    if (capture->MayBeOnServer && !capture->IsBeingRegistered)
       capture->UploadingState = UploadingState::Failed;  // may be on the server: only the user can send it again
     else
       _uploader->AddToQueue(capture);

@@ -46,7 +46,7 @@ void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
 }
 
 void UploadHistoryMenuController::UpdateLabels() {
-  const auto sendableCount = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
+  const auto sendableCount = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeOnServer; });
   SendButtonText->SetText(ToUpperForUser(LocalisedText(sendableCount < 2 ? "upload" : "upload_all")));
   SendCountText->SetText(sendableCount < 2 ? "" : std::to_string(sendableCount));
   SendButtonIcon->SetActive(sendableCount < 2);
@@ -81,7 +81,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
 
 void UploadHistoryMenuController::SendAllVideosRequested() {
   for (const auto& [capture, row] : std::vector(_rows))
-    if (!capture->MayBeStored && row->UploadingState() != UploadingState::Queued &&
+    if (!capture->MayBeOnServer && row->UploadingState() != UploadingState::Queued &&
         row->UploadingState() != UploadingState::InProgress)
       _uploadHistory->StartVideoUploading(capture);
 }

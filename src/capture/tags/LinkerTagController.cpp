@@ -106,7 +106,7 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
                                {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
-  BuildSymbol(*preview.Symbol);
+  AddSymbolImages(*preview.Symbol);
   linkRow.PreviewImage->Object().SetActive(false);
 
   SceneObject& captions = AddRectangle(*linkRow.ButtonPreview, "Lines");

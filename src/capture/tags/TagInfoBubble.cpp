@@ -7,7 +7,7 @@
 namespace plom {
 
 void TagInfoBubble::OnCreated() {
-  AddFading(Object(), [this] { Object().SetActive(false); });
+  AddFadeAnimations(Object(), [this] { Object().SetActive(false); });
 }
 
 void TagInfoBubble::Show(const ICursorState& hitObject) {
@@ -18,7 +18,7 @@ void TagInfoBubble::Show(const ICursorState& hitObject) {
   Visible(true);
 }
 
-void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
+void TagInfoBubble::Visible(bool state) { FadeInOrOut(Object(), state); }
 
 void TagInfoBubble::ShowTag(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");

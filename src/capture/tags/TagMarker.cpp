@@ -46,13 +46,13 @@ void TagIndicatorController::OnFocusExit() {
 }
 
 void TagIndicatorController::OnEveryFrame() {
-  if (!_isInFocus || !DepthIndicator) return;
+  if (!_isInFocus || !DepthIndicatorTemplate) return;
   const Vector3 tagPosition = Object().Position();
   const float heightAboveGround = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(tagPosition),
               groundHeight = tagPosition.y - heightAboveGround;
   if (!_indicator)
-    _indicator =
-        Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
+    _indicator = Instantiate(DepthIndicatorTemplate, "TagDepthIndicator",
+                             &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
   _indicator->SetPosition(tagPosition);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
     bar->UpdateHeight(std::min(groundHeight, tagPosition.y), std::max(groundHeight, tagPosition.y), heightAboveGround,

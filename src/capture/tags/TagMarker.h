@@ -18,7 +18,7 @@ class MobileTagController : public TagPreviewController {
 class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
   // The function that builds the bar with its IDepthIndicatorController. While this function is null, no bar is shown.
-  inline static Template DepthIndicator = nullptr;
+  inline static Template DepthIndicatorTemplate = nullptr;
 
   std::optional<double> GetDepth() const override;
   void OnFocusEnter() override { _isInFocus = true; }

@@ -12,7 +12,7 @@ namespace plom {
 
 // The format of all videos that the user records for notes and as recordings of a site.
 inline constexpr VideoFormat PORTRAIT_VIDEO_FORMAT{
-    .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
+    .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .SecondsBetweenKeyFrames = 3};
 
 class SceneVideoRecorder : public Component {
  public:

@@ -55,7 +55,7 @@ void ApplicationOptionsManager::ChangeCustomProvider(Providers ApplicationOption
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
   // Keeps the stored mode if this version does not support the receiver's type, because another version may support it.
-  if (!IsSupported(details)) gnssMode = LoadedOptions().GnssMode;
+  if (!IsProviderSupported(details)) gnssMode = LoadedOptions().GnssMode;
   const bool hasModeChanged = ChangeOption(&ApplicationOptions::GnssMode, gnssMode);
   const bool hasReceiverTypeChanged = ChangeOption(&ApplicationOptions::ExternalGnssProviderDetails, details);
   const bool hasElevationUseChanged = ChangeOption(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);

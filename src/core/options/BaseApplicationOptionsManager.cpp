@@ -149,7 +149,7 @@ ApplicationOptionsDto BaseApplicationOptionsManager::ReadStoredOptions() const {
   return ApplicationOptionsMerger::Merge(companyDefaults, *storedOptions);
 }
 
-void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions) {
+void BaseApplicationOptionsManager::TryUpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   try {
     UpdateOptions(newOptions);
   } catch (...) {
@@ -193,7 +193,7 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
 
 ApplicationOptionsViewModel BaseApplicationOptionsManager::ToViewModel(const ApplicationOptionsDto& options) const {
   ApplicationOptionsViewModel viewModel(options);
-  if (!IsSupported(options.ExternalGnssProviderDetails)) viewModel.GnssMode = GnssMode::Internal;
+  if (!IsProviderSupported(options.ExternalGnssProviderDetails)) viewModel.GnssMode = GnssMode::Internal;
   viewModel.CustomMapProvider = FindProvider(options.CustomMapProviders, ActiveCompanyId());
   viewModel.CustomElevationProvider = FindProvider(options.CustomElevationProviders, ActiveCompanyId());
   return viewModel;

@@ -35,7 +35,7 @@ class BaseApplicationOptionsManager {
   // Changes all options that differ from the current ones, then saves the options once.
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
   // Like UpdateOptions(), but only logs exceptions. So the user can leave a screen even if saving fails.
-  void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
+  void TryUpdateOptions(const ApplicationOptionsViewModel& newOptions);
   // Call this method when another company or team has become active. Raises an event for each custom map or elevation
   // provider that differs from the previous one.
   virtual void CompanySwitched() = 0;

@@ -41,7 +41,7 @@ plom::DemoServer::Options ReadOptions(int argumentCount, char** arguments) {
     } else if (name == "--record") {
       options.RequestLogPath = value;
     } else if (name == "--site") {
-      options.Site = value;
+      options.SitePath = value;
     } else {
       throw std::invalid_argument("There is no option " + name + ".");
     }

@@ -21,7 +21,7 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
-inline constexpr double IDLE_TIMEOUT = 60;                               // seconds without sent or received data
+inline constexpr double DEFAULT_IDLE_TIMEOUT_SECONDS = 60;               // seconds without sent or received data
 inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // for responses with a picture or terrain
 
 struct HttpFormPart {
@@ -37,13 +37,13 @@ struct HttpRequest {
   std::string Url;  // sent unchanged, except that blanks are encoded
   HttpHeaders Headers;
   std::string Body;
-  std::vector<HttpFormPart> Form;            // if not empty, sent as multipart/form-data instead of Body
-  bool IsIdempotent = false;                 // may be sent twice, such as a search; not needed for GET and HEAD
-  double TimeoutSeconds = 0;                 // maximum time for the complete request, on the current clock; 0: no limit
-  double IdleTimeoutSeconds = IDLE_TIMEOUT;  // maximum time in which no data is sent or received
-  double ConnectTimeoutSeconds = 20;         // maximum time until the connection is ready
-  std::size_t MaxResponseBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
-  std::optional<HttpHeaders> RedirectHeaders;             // replaces Headers when a redirect is followed
+  std::vector<HttpFormPart> Form;  // if not empty, sent as multipart/form-data instead of Body
+  bool IsIdempotent = false;       // may be sent twice, such as a search; not needed for GET and HEAD
+  double TimeoutSeconds = 0;       // maximum time for the complete request, on the current clock; 0: no limit
+  double IdleTimeoutSeconds = DEFAULT_IDLE_TIMEOUT_SECONDS;  // maximum time in which no data is sent or received
+  double ConnectTimeoutSeconds = 20;                         // maximum time until the connection is ready
+  std::size_t MaxResponseBytes = std::size_t{512} << 20;     // decompressed; a longer response is a failure
+  std::optional<HttpHeaders> RedirectHeaders;                // replaces Headers when a redirect is followed
 
   // Called on the I/O thread with the number of bytes received so far, and the length of the complete response. Not
   // called if the server sends no length.

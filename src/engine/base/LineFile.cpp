@@ -48,7 +48,7 @@ double FileLine::NumberArgumentOr(std::size_t index, double defaultNumber, const
   return index < Count() ? NumberArgument(index, meaning) : defaultNumber;
 }
 
-const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::string>& allowedWords) const {
+const std::string& FileLine::ChoiceArgument(std::size_t index, const std::vector<std::string>& allowedWords) const {
   const std::string choices = Join(allowedWords, ", ");
   const std::string& word = Text(index, choices.c_str());
   if (std::find(allowedWords.begin(), allowedWords.end(), word) == allowedWords.end())

@@ -28,7 +28,7 @@ class FileLine {
   double NumberArgument(std::size_t index, const char* meaning) const;
   double NumberArgumentOr(std::size_t index, double defaultNumber, const char* meaning) const;
   // Returns the argument at this index. Throws a FileLineError if the argument is not in the list of allowed words.
-  const std::string& OneOf(std::size_t index, const std::vector<std::string>& allowedWords) const;
+  const std::string& ChoiceArgument(std::size_t index, const std::vector<std::string>& allowedWords) const;
 
   [[noreturn]] void ThrowError(const std::string& problem) const;
   std::string FileAndLine() const { return _file + ":" + std::to_string(_lineNumber); }

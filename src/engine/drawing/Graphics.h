@@ -59,9 +59,9 @@ struct CanvasDrawing {
 
 // Statistics of the last frame, for benchmarks and tests.
 struct DrawStatistics {
-  int DrawCalls = 0;
-  int Triangles = 0;
-  int Objects = 0;  // in view, summed over all cameras
+  int DrawCallCount = 0;
+  int TriangleCount = 0;
+  int ObjectCount = 0;  // in view, summed over all cameras
 };
 
 // Draws one frame: all cameras in their order, then the overlay canvases. If an opaque canvas covers the screen, only

@@ -202,8 +202,8 @@ void GraphicsDevice::UseMaterial(const Material& material, const Texture* textur
 }
 
 void GraphicsDevice::SetRenderState(const Material::RenderState& renderState, bool isMirrored) {
-  SetCapability(GL_CULL_FACE, renderState.Cull != 0);
-  glCullFace(renderState.Cull == 1 ? GL_FRONT : GL_BACK);
+  SetCapability(GL_CULL_FACE, renderState.CulledSide != 0);
+  glCullFace(renderState.CulledSide == 1 ? GL_FRONT : GL_BACK);
   glFrontFace(isMirrored ? GL_CCW : GL_CW);
   SetCapability(GL_BLEND, renderState.IsBlended);
   SetCapability(GL_DEPTH_TEST, renderState.Shader->TestsDepth);
@@ -247,7 +247,7 @@ void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worl
 
   _drawList.CollectItemsInView(camera);
   DrawItems(_drawList.SortedItems());
-  _statistics.Objects += _drawList.ObjectCount();
+  _statistics.ObjectCount += _drawList.ObjectCount();
   if (std::exchange(_isStencilDirty, false)) glClear(GL_STENCIL_BUFFER_BIT);
   for (const auto& canvas : worldCanvases)
     if (camera.LayerMask >> canvas->Layer & 1) DrawCanvas(*canvas);
@@ -285,8 +285,8 @@ void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t firstInstan
   SetVertexAttribute(INSTANCE_TINT, 4, sizeof(Instance), byteOffset + offsetof(Instance, Tint),
                      static_cast<unsigned>(copyCount));
   gpuMesh.Draw(*item.Mesh, item.Submesh, instanceCount * copyCount);
-  ++_statistics.DrawCalls;
-  _statistics.Triangles +=
+  ++_statistics.DrawCallCount;
+  _statistics.TriangleCount +=
       static_cast<int>(item.Mesh->Data().Submeshes[item.Submesh].Indices.size() / 3) * instanceCount * copyCount;
 }
 
@@ -355,8 +355,8 @@ void GraphicsDevice::DrawCanvasBatch(const CanvasBatch& batch, std::size_t first
   }
   glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.Indices.size()), GL_UNSIGNED_INT,
                  reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t)));
-  ++_statistics.DrawCalls;
-  _statistics.Triangles += static_cast<int>(batch.Indices.size() / 3);
+  ++_statistics.DrawCallCount;
+  _statistics.TriangleCount += static_cast<int>(batch.Indices.size() / 3);
 }
 
 void GraphicsDevice::EndFrame() {

@@ -129,9 +129,9 @@ const Material::RenderState& Material::CurrentRenderState() const {
   renderState.IsOpaqueAtFullOpacity =
       renderState.WritesDepth && !shader.OpacityProperty.empty() && (!mainTexture || mainTexture->IsOpaque());
   if (const ShaderValue* ownOpacity = Find(shader.OpacityProperty)) renderState.OwnOpacity = ValueOr(ownOpacity, 0.0f);
-  renderState.Cull = shader.Cull;
+  renderState.CulledSide = shader.CulledSide;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})
-    if (const ShaderValue* value = Find(name)) renderState.Cull = static_cast<int>(ValueOr(value, 0.0f));
+    if (const ShaderValue* value = Find(name)) renderState.CulledSide = static_cast<int>(ValueOr(value, 0.0f));
   renderState.Tint = ValueOr(Find(MAIN_COLOUR_PROPERTY), Vector4(1));
   renderState.Key = CombineHashes(renderState.ProgramKey, static_cast<std::uint64_t>(renderState.Queue));
   for (const auto& [name, value] : _properties)

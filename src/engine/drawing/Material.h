@@ -70,7 +70,7 @@ class Material {
     std::uint64_t ProgramKey = 0;       // a hash of shader and keywords
     std::uint64_t Key = 0;              // equal for materials that differ at most in their main colour
     int Queue = 0;
-    int Cull = 0;  // 0 none, 1 front, 2 back
+    int CulledSide = 0;  // 0 none, 1 front, 2 back
     bool IsBlended = false;
     bool WritesDepth = false;            // as in the shader, but never if the property "_DepthWrite" is 0
     bool IsOpaqueAtFullOpacity = false;  // see "fade" in ShaderLibrary.h

@@ -33,13 +33,13 @@ Matrix4 LocalToAncestor(const SceneObject& ancestor, const SceneObject& object) 
 
 }  // namespace
 
-void MeshBatch::MergeWhenStable() {
+void MeshBatch::MergeAfterDelay() {
   StartTimer(MERGE_TIMER, MERGE_DELAY_SECONDS, [this] { Merge(); });
 }
 
 void MeshBatch::OnEnabled() {
   Renderer::OnEnabled();
-  MergeWhenStable();
+  MergeAfterDelay();
 }
 
 void MeshBatch::OnDisabled() {
@@ -126,7 +126,7 @@ void MeshBatch::Unmerge() {
 
 void MeshBatch::UnmergeTemporarily() {
   Unmerge();
-  MergeWhenStable();
+  MergeAfterDelay();
 }
 
 Bounds MeshBatch::TransformedBounds(const Matrix4& localToFrame) const {

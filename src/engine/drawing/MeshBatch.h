@@ -11,7 +11,7 @@ namespace plom {
 class MeshBatch : public Renderer {
  public:
   // Merges the meshes one second after the last call of this function.
-  void MergeWhenStable();
+  void MergeAfterDelay();
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;

@@ -59,7 +59,7 @@ class ShaderReader {
     if (directive == "queue")
       _shader.Queue = ParseWholeNumber(value);
     else if (directive == "cull")
-      _shader.Cull = value == "off" ? 0 : value == "front" ? 1 : 2;
+      _shader.CulledSide = value == "off" ? 0 : value == "front" ? 1 : 2;
     else if (directive == "blend")
       _shader.Blends = isOn;
     else if (directive == "fade")

@@ -27,7 +27,7 @@ namespace plom {
 
 struct ShaderDescription {
   int Queue = 2000;
-  int Cull = 2;  // 0 none, 1 front, 2 back
+  int CulledSide = 2;  // 0 none, 1 front, 2 back
   std::optional<bool> Blends;
   std::string OpacityProperty;
   std::optional<bool> WritesDepth;

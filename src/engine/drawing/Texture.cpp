@@ -45,7 +45,7 @@ TexturePtr Texture::FromSource(int width, int height, Source source, WrapModes w
   return texture;
 }
 
-void Texture::Replace(Image image, Source source) {
+void Texture::ReplaceImage(Image image, Source source) {
   _image = std::move(image);
   _isOpaque.reset();
   _pixelSource = std::move(source);

@@ -50,7 +50,7 @@ class Texture {
   const Image& Pixels() const;  // for targets: reads the pixels back from the graphics device
   const Source& PixelSource() const { return _pixelSource; }  // empty: the pixels always stay in memory
   // Replaces the picture. Uploads it at once if there is a graphics context.
-  void Replace(Image image, Source source);
+  void ReplaceImage(Image image, Source source);
   void SetFace(CubeFace face, const Image& image);  // resizes the image if needed
 
   std::uint64_t UniqueId() const { return _uniqueId; }  // unique: no other texture ever has it

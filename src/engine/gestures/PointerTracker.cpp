@@ -4,7 +4,7 @@ namespace plom {
 
 void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
   const auto pointer = std::find_if(pointers.begin(), pointers.end(), [this](const PointerEvent& candidate) {
-    return !CentrePointerOnly || candidate.PointerId == CENTRE_POINTER;
+    return !TracksOnlyCentrePointer || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
     if (const auto lastPointer = std::exchange(_pointerOver, nullptr)) OnOut(*lastPointer);
@@ -22,7 +22,7 @@ void PointerTracker::OnDisabled() {
 
 void PointerTracker::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<PointerTracker&>(copy).CentrePointerOnly = CentrePointerOnly;
+  static_cast<PointerTracker&>(copy).TracksOnlyCentrePointer = TracksOnlyCentrePointer;
 }
 
 }  // namespace plom

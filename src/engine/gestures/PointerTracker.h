@@ -13,7 +13,7 @@ namespace plom {
 
 class PointerTracker : public Component {
  public:
-  bool CentrePointerOnly = false;
+  bool TracksOnlyCentrePointer = false;
   Event<const PointerEvent&> Over;
   Event<const PointerEvent&> Out;
   bool HasPointerOver() const { return _pointerOver != nullptr; }

@@ -58,7 +58,7 @@ std::uint32_t MeshCollider::TwoSidedSubmeshBits() const {
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();
   std::uint32_t submeshBits = 0;
   for (std::size_t i = 0; i < std::min<std::size_t>(materials.size(), 32); ++i)
-    if (materials[i] && materials[i]->CurrentRenderState().Cull == 0)
+    if (materials[i] && materials[i]->CurrentRenderState().CulledSide == 0)
       submeshBits |= (i + 1 == materials.size() ? ~0u : 1u) << i;
   return submeshBits;
 }

@@ -45,7 +45,7 @@ void InputField::Focus() {
   _isFocused = true;
   _isAllSelected = SelectsAllOnFocus;
   _blinkStartedAt = CurrentClock().FrameStartedAt();
-  if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
+  if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(AcceptedKind));
   ShowTextAndCaret();
   Focused.Invoke();
 }
@@ -157,7 +157,7 @@ bool InputField::CanInsert(char32_t letter, const std::u32string& currentText) c
   const bool isDigit = letter >= U'0' && letter <= U'9';
   const bool isSign = letter == U'-' && _caretIndex == 0 && !currentText.starts_with(U'-');
   const bool isSeparator = letter == U'.' || letter == U',';  // of decimals or thousands
-  switch (Accepts) {
+  switch (AcceptedKind) {
     case Kind::Integer: return isDigit || isSign;
     case Kind::Decimal: return isDigit || isSign || isSeparator;
     default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
@@ -166,7 +166,7 @@ bool InputField::CanInsert(char32_t letter, const std::u32string& currentText) c
 
 void InputField::ShowTextAndCaret() {
   if (TextArea) {
-    const bool isPassword = Accepts == Kind::Password;
+    const bool isPassword = AcceptedKind == Kind::Password;
     std::string shownText =
         isPassword ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), PASSWORD_CHARACTER)) : _text;
     // If the field has only one line, shows line ends as spaces. Texts from records may contain line ends.
@@ -221,7 +221,7 @@ void InputField::CopyTo(Component& copy, const CopyMap& map) const {
   field.TextArea = map.Find(TextArea);
   field.Placeholder = map.Find(Placeholder);
   field.Caret = map.Find(Caret);
-  field.Accepts = Accepts;
+  field.AcceptedKind = AcceptedKind;
   field.MaximumCharacters = MaximumCharacters;
   field.IsMultiLine = IsMultiLine;
   field.SelectsAllOnFocus = SelectsAllOnFocus;

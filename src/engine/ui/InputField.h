@@ -19,7 +19,7 @@ class InputField : public Selectable {
   Ref<TextGraphic> TextArea;
   Ref<TextGraphic> Placeholder;
   Ref<Graphic> Caret;
-  Kind Accepts = Kind::Text;
+  Kind AcceptedKind = Kind::Text;
   int MaximumCharacters = 0;  // 0 if unlimited
   bool IsMultiLine = false;   // lines only wrap if Wrap is set in the format of TextArea, too
   // If true, the first tap selects the whole text, so that the first key replaces it. The second tap places the caret.

@@ -32,11 +32,11 @@ MainGnssProviderFactory::MainGnssProviderFactory(
   ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
   ThrowIfEmpty(ntpProvider, "ntpProvider");
   ThrowIfEmpty(gnssBridgeMessagesDispatcher, "gnssBridgeMessagesDispatcher");
-  _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().DirectBridge);
+  _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().GnssDirectBridge);
 }
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
-  return !IsExternal(gnssMode) || IsSupported(providerDetails);
+  return !IsExternal(gnssMode) || IsProviderSupported(providerDetails);
 }
 
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,

@@ -30,7 +30,7 @@ TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
 }
 
 TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
-  Manager->WaitForGnssMode();
+  Manager->RequireModeBeforeConnection();
   Manager->ReadGnss();
   Rig.RunFrames(5);
   EXPECT_EQ(Source.CreatedProviderCount, 0);

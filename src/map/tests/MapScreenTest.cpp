@@ -675,12 +675,12 @@ TEST_F(MapScreenTest, DrawsNoInactiveLayersOrRemovedTiles) {
 
   layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   // Deactivates all layers but one before the others are drawn.
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.5);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
   // The user moves the map away while the layers are loading. The removed tiles must not draw anything.
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(DrawnLayers().empty());
@@ -840,7 +840,7 @@ TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
   OpenMap(true);
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   Wait(5);
-  Server.CloseSource("water");
+  Server.DisableDataSource("water");
   for (const auto& [scale, level] : {std::pair(2.5f, 17), {8.f, 19}}) {
     ZoomTo(scale, level);
     const auto shownPositions = VisiblePositions();
@@ -856,7 +856,7 @@ TEST_F(MapScreenTest, WarnsUntilMissingPlacemarksAreLoaded) {
       return toast.second == Localise("SystemMessages/partial_success");
     });
   };
-  const std::function<void()> faults[]{[this] { Server.CloseSource("water"); },
+  const std::function<void()> faults[]{[this] { Server.DisableDataSource("water"); },
                                        [this] { Server.AddFault({.Path = "/placemarks/inbbox", .Status = 503}); }};
   for (const auto& causeFault : faults) {
     causeFault();
@@ -892,7 +892,7 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 
   // One data source is unavailable. Its records may still exist, so they must stay on the map.
-  Server.CloseSource("water");
+  Server.DisableDataSource("water");
   DeleteRecord(*FindDrawnPlacemark("Meter box 12")->PlacemarkViewModel);
   AddRecord(*FindDrawnPlacemark("Meter box 11")->PlacemarkViewModel, Site);
   Toasts->Texts.clear();

@@ -22,7 +22,7 @@ class HoverHelper : public PointerTracker {
  public:
   Event<> OnObjectGetFocus, OnObjectLostFocus;
 
-  HoverHelper() { CentrePointerOnly = true; }
+  HoverHelper() { TracksOnlyCentrePointer = true; }
   void OnFocusEnter();
   void OnFocusExit();
 

@@ -33,13 +33,13 @@ class ISceneDisplay {
   virtual ProjectionType GetCurrentProjectionType() const = 0;
   virtual void ChangeProjectionType(ProjectionType type) = 0;
   // With autosize, the mark of the object that the user aims at shows the object's real width.
-  virtual bool GetCurrentAutosizeProjectionState() const = 0;
+  virtual bool IsProjectionAutosizeEnabled() const = 0;
   virtual void ChangeProjectionAutosize(bool isEnabled) = 0;
 
   virtual SurfaceShadingType GetCurrentSurfaceShadingType() const = 0;  // of areas and building models
   virtual void ChangeSurfaceShadingType(SurfaceShadingType type) = 0;
   // Whether an outline is drawn round the object that the user aims at.
-  virtual bool GetShowOutlines() const = 0;
+  virtual bool AreOutlinesShown() const = 0;
   virtual void ChangeOutlinesVisiblity(bool isVisible) = 0;
   virtual RenderMode GetCurrentRenderMode() const = 0;
   virtual void SetRenderMode(RenderMode mode, bool justForUnderground) = 0;

@@ -82,7 +82,7 @@ TEST_F(ArPlanesTest, ShowsPointCloudOnRequest) {
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   auto& intersectionDetector = *Origin->Get<SpatialIntersectionDetector>();
-  Tracking->Clouds = {{Guid::New(), {{0, 0, 1}, {0, 0, 2}}}};
+  Tracking->FoundPointClouds = {{Guid::New(), {{0, 0, 1}, {0, 0, 2}}}};
   Rig.RunFrames();
   EXPECT_EQ(DrawnMeshCount(), 0u);
   intersectionDetector.StartIntersectionVisualization();

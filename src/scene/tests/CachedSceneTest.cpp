@@ -181,7 +181,7 @@ TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
 }
 
 TEST_F(CachedSceneTest, RetriesOnlyUnavailableSource) {
-  Server.CloseSource("sewer");
+  Server.DisableDataSource("sewer");
   EXPECT_FALSE(Load());
   EXPECT_TRUE(Placemarks->MayLackPlacemarksNear(Site));
   Wait(30);

@@ -124,14 +124,14 @@ TEST_F(SceneLoadingTest, ChangingCompanyStopsRetries) {
 
 // While a data source is unavailable, its placemarks near the user stay in the scene.
 TEST_F(SceneLoadingTest, KeepsPlacemarksOfUnavailableSource) {
-  Server.CloseSource("sewer");
+  Server.DisableDataSource("sewer");
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Find("Sewer"));
   EXPECT_TRUE(Find("Water main"));
   Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
 
-  Server.CloseSource("sewer");
+  Server.DisableDataSource("sewer");
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(RunUntilLogged("Scene preload end"));
   EXPECT_TRUE(Find("Sewer"));
@@ -156,7 +156,7 @@ TEST_F(SceneLoadingTest, KeepsPlacemarksOfUnavailableSource) {
 
 TEST_F(SceneLoadingTest, RetryLoadsOnlyActiveLayers) {
   const std::vector<Guid> allLayers = ActiveLayers();
-  Server.CloseSource("sewer");
+  Server.DisableDataSource("sewer");
   EXPECT_FALSE(Load());
   const int searchCount = RequestCount("/placemarks/inradius");
   // Waits for the first retry.

@@ -34,7 +34,7 @@ class SceneTest : public PlomTest {
   // Uses the demo site unless another site file is given.
   explicit SceneTest(const std::filesystem::path& site = {},
                      double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
-      : PlomTest(maxClockPauseSeconds), Server({.Site = site}) {
+      : PlomTest(maxClockPauseSeconds), Server({.SitePath = site}) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     LocationManager = &SceneObject::Create("Location")->Add<UserLocationManager>();
     LocationManager->SetUserHeight(USER_HEIGHT);

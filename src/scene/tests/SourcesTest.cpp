@@ -51,7 +51,7 @@ class SourcesTest : public ManySourcesFiles, public SceneTest {
 };
 
 TEST_F(SourcesTest, UnavailableSourceCausesOneSearchPerMinute) {
-  Server.CloseSource("works");
+  Server.DisableDataSource("works");
   EXPECT_FALSE(Load());
   Wait(RETRY_TIMEOUT);
   EXPECT_EQ(PlacemarkCount(), PIPE_COUNT - WORKS_PIPE_COUNT);
@@ -66,7 +66,7 @@ TEST_F(SourcesTest, UnavailableSourceCausesOneSearchPerMinute) {
 }
 
 TEST_F(SourcesTest, LimitsRequestsToFailingService) {
-  Server.CloseSource("works");
+  Server.DisableDataSource("works");
   EXPECT_FALSE(Load());
   Server.AddFault({.Path = "/placemarks/inradius", .Status = 500});
   const int searchCount = SearchCount();
@@ -80,15 +80,15 @@ TEST_F(SourcesTest, LoadsEachSourceWhenAvailableAgain) {
   auto& layersManager = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.begin(), allLayers.begin() + LAYER_COUNT / 3});
-  Server.CloseSource("works");
-  Server.CloseSource("canal");
+  Server.DisableDataSource("works");
+  Server.DisableDataSource("canal");
   EXPECT_FALSE(Load());
   Wait(15);  // retries for some layers have started
   layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(WaitForPipes(PIPE_COUNT - WORKS_PIPE_COUNT - CANAL_PIPE_COUNT));
   Wait(RETRY_TIMEOUT);
   Server.ClearFaults();
-  Server.CloseSource("canal");
+  Server.DisableDataSource("canal");
   EXPECT_TRUE(WaitForPipes(PIPE_COUNT - CANAL_PIPE_COUNT));
   Wait(2 * RETRY_TIMEOUT);
   // All other layers are up to date, even those without pipes near the site.

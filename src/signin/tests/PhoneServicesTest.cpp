@@ -171,7 +171,7 @@ struct FakeCredential : IDeviceCredential {
 
 TEST_F(SessionTest, ReportsWhetherUserUnlockedPhone) {
   const auto credential = std::make_shared<FakeCredential>();
-  CurrentPhone().Credential = credential;
+  CurrentPhone().DeviceCredential = credential;
   auto& authentication = SingletonOf<LocalAuthentication>();
   std::string statuses;
   const auto resultSubscription = authentication.AuthenticationResult.Subscribe(

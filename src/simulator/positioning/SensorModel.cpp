@@ -44,7 +44,7 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
 }
 
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-                         Traits traits, Antenna antennaOffset)
+                         Traits traits, AntennaOffset antennaOffset)
     : _walk(std::move(walk)),
       _traits(traits),
       _antennaOffset(std::move(antennaOffset)),
@@ -52,11 +52,11 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
       _seed(std::hash<std::string_view>()(command)) {
   static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.FindLines("silence")) {
-    if (line.OneOf(0, SENSORS) != command) continue;
+    if (line.ChoiceArgument(0, SENSORS) != command) continue;
     const double startSeconds = line.NumberArgument(1, "the second it starts"),
                  endSeconds = line.NumberArgument(2, "the second it ends");
     if (endSeconds <= startSeconds) line.ThrowError("expected the end after the start.");
-    _interruptions.push_back({startSeconds, endSeconds, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
+    _interruptions.push_back({startSeconds, endSeconds, line.Count() > 3 && line.ChoiceArgument(3, {"off"}) == "off"});
   }
 }
 
@@ -68,7 +68,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
     line.ThrowError("noise and delay cannot be negative, and the rate must be above 0.");
   for (std::size_t i = firstArgument + 3; i < line.Count(); ++i) {
-    const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
+    const std::string trait = line.ChoiceArgument(i, {"no-heights", "holds", "off"});
     traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";
     traits.IsOff |= trait == "off";

@@ -29,12 +29,12 @@ class SensorModel {
     bool IsOff = false;                // no connection is possible, for example because the receiver is at the office
   };
   // A function that returns the antenna's position relative to the phone, in metres: x is right, y is up, z is forward.
-  using Antenna = std::function<Vector3()>;
+  using AntennaOffset = std::function<Vector3()>;
 
   // `command` is the command of the sensor's line in the scenario, such as "gnss". A line "silence gnss" interrupts all
   // sensors with this command.
   SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-              Traits traits, Antenna antennaOffset = {});
+              Traits traits, AntennaOffset antennaOffset = {});
   // Reads noise, delay, rate and further traits from a line. firstArgument is the index of the noise.
   static Traits ReadTraits(const FileLine& line, std::size_t firstArgument);
 
@@ -64,7 +64,7 @@ class SensorModel {
 
   const std::shared_ptr<const SimulatedWalk> _walk;
   const Traits _traits;
-  const Antenna _antennaOffset;
+  const AntennaOffset _antennaOffset;
   const bool _isSensorInPhone;
   const std::uint64_t _seed;
   std::vector<Interruption> _interruptions;

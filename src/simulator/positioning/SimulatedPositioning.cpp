@@ -6,7 +6,7 @@ namespace plom {
 namespace {
 
 std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std::shared_ptr<const SimulatedWalk>& walk,
-                                             const SensorModel::Antenna& antennaOffset, const char* command) {
+                                             const SensorModel::AntennaOffset& antennaOffset, const char* command) {
   std::vector<SimulatedReceiver> receivers;
   for (const FileLine& line : scenario.FindLines(command))
     receivers.push_back({line.Text(0, "the receiver's name"),
@@ -18,7 +18,7 @@ std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std
 
 SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                                            std::shared_ptr<IPermissions> permissions,
-                                           const SensorModel::Antenna& antennaOffset) {
+                                           const SensorModel::AntennaOffset& antennaOffset) {
   const FileLine* locationLine = scenario.FindLastLine("location");
   const auto traits = locationLine ? SensorModel::ReadTraits(*locationLine, 0) : SensorModel::Traits();
   _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
@@ -41,7 +41,7 @@ void SimulatedPositioning::Install() const {
                          .Compass = _compass,
                          .LocationManager = _locationManager,
                          .Bluetooth = _bluetooth,
-                         .DirectBridge = _directBridge,
+                         .GnssDirectBridge = _directBridge,
                          .Accessory = _accessory});
 }
 
@@ -51,7 +51,7 @@ void SimulatedPositioning::Update() {
   _accessory->Update();
 }
 
-void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antennaOffset) {
+void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::AntennaOffset& antennaOffset) {
   const auto positioning =
       std::make_shared<SimulatedPositioning>(phone.SiteScenario, phone.Walk, phone.Permissions, antennaOffset);
   positioning->Install();

@@ -23,12 +23,12 @@ class SimulatedPositioning {
   // Throws FileLineError for an error in the scenario. antennaOffset returns where the receivers outside the phone are,
   // relative to the phone.
   SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
-                       std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antennaOffset = {});
+                       std::shared_ptr<IPermissions> permissions, const SensorModel::AntennaOffset& antennaOffset = {});
 
   void Install() const;  // makes these sensors and receivers available to the application
   void Update();         // call it once per frame, before everything else
 
-  static void AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antennaOffset = {});
+  static void AddTo(SimulatedPhone& phone, const SensorModel::AntennaOffset& antennaOffset = {});
 
  private:
   std::shared_ptr<SimulatedLocationService> _locationService;

@@ -252,7 +252,7 @@ TEST(Mp4Recorder, WritesCompleteFileAndReportsErrors) {
   const TemporaryFolder folder;
   Mp4Recorder recorder;
   recorder.Start(folder / "a.mp4",
-                 {.Width = 64, .Height = 32, .KeyFrameSeconds = 0.5, .SamplesPerSecond = 44100, .Channels = 1});
+                 {.Width = 64, .Height = 32, .SecondsBetweenKeyFrames = 0.5, .SamplesPerSecond = 44100, .Channels = 1});
   const std::vector<std::uint8_t> greyPixels(64 * 32 * 4, 128);
   for (int i = 0; i < 30; ++i) {
     recorder.AddFrame({64, 32, greyPixels}, i / 30.0);

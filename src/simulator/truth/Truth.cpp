@@ -92,7 +92,7 @@ class SceneComparison {
       if (!IsNearUser(truePosition.Position)) return;
       const Vector3 trueWorldPosition = _transform.WorldPositionOf(truePosition.Position);
       errors.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
-                        _transform.ToStreet(NearestPointOn(drawnPoints, trueWorldPosition) - trueWorldPosition),
+                        _transform.ToStreetVector(NearestPointOn(drawnPoints, trueWorldPosition) - trueWorldPosition),
                         truePosition.IsAltitudeAbsolute});
     };
     const auto* vertexRenderer = shownObject.Get<VertexRenderer>();
@@ -194,8 +194,9 @@ class SceneComparison {
                     streetPosition = _transform.StreetPositionOf(labelPosition);
       if (!IsNearUser(streetPosition)) continue;
       const Vector3 labelError =
-          areLabelsOnGround ? streetPosition - AddShownGroundHeight(SkipY(streetPosition))
-                            : _transform.ToStreet(labelPosition - ExpectedLabelPosition(placemark, labelPosition));
+          areLabelsOnGround
+              ? streetPosition - AddShownGroundHeight(SkipY(streetPosition))
+              : _transform.ToStreetVector(labelPosition - ExpectedLabelPosition(placemark, labelPosition));
       errors.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), labelError,
                         !areLabelsOnGround && placemark.IsAbsoluteElevation});
     }
@@ -311,7 +312,7 @@ Vector3 TrueSceneTransform::WorldPositionOf(const Vector3& position) const {
 }
 
 float TrueSceneTransform::SceneHeadingError() const {
-  const Vector3 sceneNorth = ToStreet(SingletonOf<ISceneReferenceFrame>().GetSceneRootGlobalRotation() * FORWARD);
+  const Vector3 sceneNorth = ToStreetVector(SingletonOf<ISceneReferenceFrame>().GetSceneRootGlobalRotation() * FORWARD);
   return glm::degrees(std::atan2(sceneNorth.x, sceneNorth.z));
 }
 
@@ -319,7 +320,7 @@ float TrueSceneTransform::CompassLetterError() const {
   constexpr float QUARTER_TURN = 90, FULL_TURN = 360;
   float largestError = 0, expectedHeading = 0;
   for (const SceneObject* letter : FindObject("/StaticObjects/WorldDirections")->Children()) {
-    const Vector3 letterDirection = ToStreet(letter->Child(0)->Position() - _cameraPosition);
+    const Vector3 letterDirection = ToStreetVector(letter->Child(0)->Position() - _cameraPosition);
     const float error =
         std::remainder(glm::degrees(std::atan2(letterDirection.x, letterDirection.z)) - expectedHeading, FULL_TURN);
     if (std::abs(error) > std::abs(largestError)) largestError = error;
@@ -340,7 +341,7 @@ Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewM
   return isAltitudeAbsolute ? position : walk.WithHeightAboveOrigin(position);
 }
 
-std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
+std::vector<Misplacement> MeasureMisplacements(const SimulatedWalk& walk) {
   const SceneComparison sceneComparison(walk);
   std::vector<Misplacement> errors;
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
@@ -357,7 +358,7 @@ std::string FindWrongObjectInfo(const SimulatedWalk& walk) {
 
 ScriptCommand ExpectTruth() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
-            const std::vector<Misplacement> errors = CompareWithTruth(*phone.Walk);
+            const std::vector<Misplacement> errors = MeasureMisplacements(*phone.Walk);
             if (errors.empty()) line.ThrowError("there is no object within 10 m of the user.");
             const Misplacement& largestError = *std::ranges::max_element(errors, {}, &Misplacement::Metres);
             if (largestError.Metres() > line.NumberArgument(0, "metres")) line.ThrowError(largestError.Text() + ".");

@@ -17,10 +17,10 @@ class TrueSceneTransform {
   // Positions in the street are metres east, above the site's origin, and north.
   Vector3 WorldPositionOf(const Vector3& position) const;
   Vector3 StreetPositionOf(const Vector3& world) const {
-    return _trueCameraPosition + ToStreet(world - _cameraPosition);
+    return _trueCameraPosition + ToStreetVector(world - _cameraPosition);
   }
   // Converts a vector from the scene's world to metres east, up and north.
-  Vector3 ToStreet(const Vector3& vector) const { return glm::inverse(_rotationToWorld) * vector; }
+  Vector3 ToStreetVector(const Vector3& vector) const { return glm::inverse(_rotationToWorld) * vector; }
   // Returns how far the scene is rotated relative to the street, in degrees clockwise from above.
   float SceneHeadingError() const;
   // Returns the largest heading error of the letters N, E, S and W round the user.
@@ -43,7 +43,7 @@ struct Misplacement {
 // Returns the errors of everything that is drawn within 10 m of the user, also of labels. Lines and areas are compared
 // at each metre of their outline. The right heights are in the demo site's description, except for objects that the
 // user has created.
-std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
+std::vector<Misplacement> MeasureMisplacements(const SimulatedWalk& walk);
 
 // Checks the shown depth of objects within 10 m of the user, and if the objects count as underground correctly. Returns
 // a description of the first clear error, or an empty text.

@@ -35,7 +35,7 @@ using Owned = std::unique_ptr<T, Deleter>;
 class Mp4File : public IMp4File {
  public:
   Mp4File(const std::filesystem::path& path, const VideoFormat& format)
-      : _secondsBetweenKeyFrames(format.KeyFrameSeconds) {
+      : _secondsBetweenKeyFrames(format.SecondsBetweenKeyFrames) {
     av_log_set_level(AV_LOG_ERROR);
     const int width = format.Width, height = format.Height;
     if (width % 2 != 0 || height % 2 != 0) throw std::invalid_argument("A video's width and height must be even.");

@@ -33,7 +33,7 @@ AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& par
     return &icon.Object();
   };
   auto& control = button.Object().Add<AdjustCalibrationControlController>();
-  control.NormalIndicator = addStatusIcon("Normal", GOOD_COLOUR, ICON_TICK);
+  control.NormalIndicator = addStatusIcon("Normal", GOOD_COLOUR, ICON_CHECK_MARK);
   control.WarningIndicator = addStatusIcon("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2", TEXT_COLOUR);
   control.ErrorIndicator = addStatusIcon("Error", DANGER_COLOUR, ICON_CLOSE);
   button.Clicked.AddListener(&control, &AdjustCalibrationControlController::AdjustCalibrationButtonClicked);

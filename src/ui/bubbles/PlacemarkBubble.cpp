@@ -31,7 +31,7 @@ void AddWidgets(PlacemarkBubble& bubble) {
   SceneObject& symbolObject = AddRectangle(root, "Symbol");
   RectOf(symbolObject).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
   bubble.Symbol = &symbolObject.Add<SymbolController>();
-  BuildSymbol(*bubble.Symbol);
+  AddSymbolImages(*bubble.Symbol);
 
   SceneObject& textArea = AddRectangle(root, "Lines");
   RectOf(textArea).FillParent(TEXT_LEFT, 0, SCREEN_SPACING, 0);
@@ -67,7 +67,7 @@ void PlacemarkBubble::ShowPlacemark(const ICursorState& hitObject) {
 }
 
 void PlacemakInfoBubble::OnCreated() {
-  AddFading(Object(), [this] { HideBubbleHandler(); });
+  AddFadeAnimations(Object(), [this] { HideBubbleHandler(); });
 }
 
 void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
@@ -76,7 +76,7 @@ void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
   Visible(true);
 }
 
-void PlacemakInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
+void PlacemakInfoBubble::Visible(bool state) { FadeInOrOut(Object(), state); }
 
 void PlacemakInfoBubble::ShowNames(const std::string& layerName, const std::string& name) {
   const bool hasBothNames = !layerName.empty() && !name.empty();
@@ -101,7 +101,7 @@ void LinkObjectInfoBubble::ShowNames(const std::string& layerName, const std::st
 void BuildPlacemakInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<PlacemakInfoBubble>()); }
 void BuildLinkObjectInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<LinkObjectInfoBubble>()); }
 
-Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
+Animator& AddFadeAnimations(SceneObject& object, std::function<void()> onHidden) {
   auto& animator = object.GetOrAdd<Animator>();
   const auto setAlpha = [group = Ref<CanvasGroup>(&object.GetOrAdd<CanvasGroup>())](float alpha) {
     group->SetAlpha(alpha);
@@ -114,7 +114,7 @@ Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
   return animator;
 }
 
-void PlayFading(SceneObject& object, bool isShown) {
+void FadeInOrOut(SceneObject& object, bool isShown) {
   auto& animator = *object.Get<Animator>();
   const float alpha = object.Get<CanvasGroup>()->Alpha();
   if (!isShown)

@@ -63,8 +63,8 @@ void BuildPlacemakInfoBubble(SceneObject& bubbleArea);
 void BuildLinkObjectInfoBubble(SceneObject& bubbleArea);
 
 // Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
-Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
-// Plays the animation "Show" or "Hide" of AddFading(). A completely visible object is not faded in again.
-void PlayFading(SceneObject& object, bool isShown);
+Animator& AddFadeAnimations(SceneObject& object, std::function<void()> onHidden);
+// Plays the animation "Show" or "Hide" of AddFadeAnimations(). A completely visible object is not faded in again.
+void FadeInOrOut(SceneObject& object, bool isShown);
 
 }  // namespace plom

@@ -91,7 +91,7 @@ void DebugMenuController::AddHeading(const char* text) {
 }
 
 void DebugMenuController::AddActionTiles() {
-  SceneObject& tiles = AddTiles(*Content, "Actions");
+  SceneObject& tiles = AddTileGrid(*Content, "Actions");
   const auto addActionTile = [&](const char* name, std::string_view icon, const char* caption, const Event<>& request) {
     AddTile(tiles, name, icon, caption, Background::Sheet).Clicked.AddListener(this, [&request] { request.Invoke(); });
   };
@@ -99,7 +99,7 @@ void DebugMenuController::AddActionTiles() {
   addActionTile("SignOut", ICON_BACK, "Sign out", SignOutRequested);
   addActionTile("DebugInfo", ICON_INFO, "Information panel", DebugInfoSwitchRequested);
   addActionTile("Console", ICON_MENU, "Log console", LogConsoleSwitchRequested);
-  addActionTile("GnssData", ICON_PLACE, "GNSS data to log", GnssDataRequested);
+  addActionTile("GnssData", ICON_MAP_PIN, "GNSS data to log", GnssDataRequested);
   addActionTile("Planes", ICON_LAYERS, "AR planes", ShowPlanesRequested);
   addActionTile("Surface", ICON_MAP, "Terrain surface", HighlightSurfaceRequested);
   addActionTile("CalibrationInfo", ICON_TURN, "Calibration data", CalibrationInfoRequested);

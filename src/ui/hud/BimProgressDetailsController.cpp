@@ -125,7 +125,7 @@ void BimDataSourceProgressController::Show() {
   ProgressImage->SetFill(ImageGraphic::FillMethod::Horizontal, progress);
   RunnerImage->SetTint(stripColour);
   RunnerImage->Object().SetActive(state == State::NotTrackedLoading || state == State::NotTrackedRendering);
-  if (state == State::Done) Icon->SetTexture(IconTexture(_isWarningEnabled ? ICON_WARNING : ICON_TICK));
+  if (state == State::Done) Icon->SetTexture(IconTexture(_isWarningEnabled ? ICON_WARNING : ICON_CHECK_MARK));
   CancelButton->SetInteractable(state != State::Done);
   CancelButton->Object().SetActive(state != State::Canceled);
 }

@@ -58,7 +58,7 @@ void AddSceneSlider(SceneObject& root, float side, std::string_view icon) {
     if (image != &panel) imageDimmer.AddConfig(image);
   auto& fadeController = panel.Object().Add<SliderFadeController>();
   fadeController.DragArea = &dragArea;
-  fadeController.TransparencyRegulators.push_back(&imageDimmer);
+  fadeController.SliderDimmers.push_back(&imageDimmer);
   auto& controller = root.Add<SliderController>();
   controller.Slider = &slider;
   controller.DragArea = &dragArea;

@@ -164,7 +164,7 @@ void AddBar(SceneObject& sheet, InfoCard& card) {
   SceneObject& symbol = AddRectangle(bar.Object(), "Symbol");
   RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
   auto& symbolController = symbol.Add<SymbolController>();
-  BuildSymbol(symbolController);
+  AddSymbolImages(symbolController);
   card.Symbol = &symbolController;
   card.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
   RectOf(card.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});

@@ -14,9 +14,9 @@
 namespace plom {
 
 void MobileInfocardController::OnCreated() {
-  Preview->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
-  Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
-  Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
+  RecordSheet->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
+  RecordSheet->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
+  RecordSheet->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
     if (!HasUnsavedChanges()) return OnAdjustmentCanceled();
     ObjectForm->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
@@ -45,7 +45,7 @@ void MobileInfocardController::Initialize(
   _loader = loader;
   _arPlaneDetector = arPlaneDetector;
   _options = applicationOptionsManager;
-  Preview->Init(*_placemark, picture, isPermissionsVisible);
+  RecordSheet->Init(*_placemark, picture, isPermissionsVisible);
   Enter(State::Infocard);
 }
 
@@ -53,9 +53,9 @@ void MobileInfocardController::Enter(State state) {
   if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::Infocard)
-    Preview->EnableInfocard();
+    RecordSheet->EnableInfocard();
   else
-    Preview->DisableInfocard();
+    RecordSheet->DisableInfocard();
   if (state != State::Adjustment) ObjectForm->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
   DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::Adjustment);
@@ -210,7 +210,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
   const auto formContent = ObjectForm->Content();
-  return !_isRecordDeleted && !(formContent && _existingObject->Matches(*formContent));
+  return !_isRecordDeleted && !(formContent && _existingObject->IsFormSaved(*formContent));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
@@ -218,7 +218,7 @@ void MobileInfocardController::OnAdjustmentCanceled() {
   _sending.CancelPendingSubmission();
   CanselAdjustPlacemarkRequeseted.Invoke();
   if (_isRecordDeleted) return Enter(State::Exit);
-  Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
+  RecordSheet->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
 }
 
@@ -231,7 +231,7 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
-  if (!std::exchange(_isFormSubmitted, true) && _existingObject->Matches(dto))
+  if (!std::exchange(_isFormSubmitted, true) && _existingObject->IsFormSaved(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
   _sending.Send({.SendRequests = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
                  .OnStored = [this] { CloseCardIfAllIsSaved(); },
@@ -241,14 +241,14 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
 
 // Called when all changes are saved. Closes the card, unless the user has closed, reopened or changed the form since.
 void MobileInfocardController::CloseCardIfAllIsSaved() {
-  if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
+  if (_state != State::Adjustment) return RecordSheet->ShowRows(_placemark->DescriptionData);
   const auto formContent = ObjectForm->Content();
-  if (_isFormSubmitted && formContent && _existingObject->Matches(*formContent)) Enter(State::Exit);
+  if (_isFormSubmitted && formContent && _existingObject->IsFormSaved(*formContent)) Enter(State::Exit);
 }
 
 // Called after a failure or a timeout. Shows the form again if it is open, otherwise the record.
 void MobileInfocardController::ShowCardAgain() {
-  if (_state == State::Infocard) Preview->EnableInfocard();
+  if (_state == State::Infocard) RecordSheet->EnableInfocard();
   if (_state != State::Adjustment) return;
   ObjectForm->Enable();
   CancelButton->Object().SetActive(true);
@@ -264,7 +264,7 @@ void MobileInfocardController::ReloadLayerAndRecord() {
 // being sent.
 Routine MobileInfocardController::ReloadRecordRepeatedly() {
   const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
-  for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
+  for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
     const auto reloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
     co_yield reloadTask.Run();
@@ -279,7 +279,7 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
     const std::vector<KeyValue> shownRows = _placemark->DescriptionData;
     UpdateRecord(*reloadTask.Result());
     if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
-      Preview->ShowRows(_placemark->DescriptionData);
+      RecordSheet->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
     // Also updates the fields of an open form, because an administrator may have removed an attribute.
     const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
@@ -307,7 +307,7 @@ void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& re
 
 void MobileInfocardController::DeletePlacemark() {
   _isDeletionRequested = true;
-  Preview->DisableInfocard();
+  RecordSheet->DisableInfocard();
   _sending.Send({.SendRequests =
                      [this] {
                        return _sending.ReportOutcomeOf(DeleteRecordFromServer(),
@@ -335,7 +335,7 @@ void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   card.ObjectForm = &AddPlacementScreen(root, screen);
-  card.Preview = &AddInfoCard(screen, card.ObjectForm->Dialog);
+  card.RecordSheet = &AddInfoCard(screen, card.ObjectForm->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

@@ -17,7 +17,7 @@ class MobileInfocardController : public Component {
   Event<> AdjustmentRequested, CloseInfocardRequested, CanselAdjustPlacemarkRequeseted;
   Event<const Guid& /*dataSourceId*/, const std::string& /*placemarkId*/> DeletePlacemarkEvent;
 
-  Ref<InfoCard> Preview;
+  Ref<InfoCard> RecordSheet;
   Ref<PlacemarkCreationMenuController> ObjectForm;
   Ref<Button> CancelButton;  // closes the form
 

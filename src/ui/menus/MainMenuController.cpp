@@ -30,7 +30,7 @@ void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvi
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) return;
-  auto& button = AddCompanyButton(*Content);
+  auto& button = CreateCompanyRow(*Content);
   button.Object().SetName("CompanyButton");
   button.CompanySelected.AddListener(this, [this](const CompanyPtr&) {
     RaiseRequest(OnCompanySelectionMenuRequested, "CompanySelect clicked", true);
@@ -43,7 +43,7 @@ void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvi
 }
 
 void MainMenuController::AddScreenButtons(bool canShiftSurface) {
-  SceneObject& grid = AddTiles(*Content, "Requests");
+  SceneObject& grid = AddTileGrid(*Content, "Requests");
   AddScreenButton(grid, "Options", ICON_OPTIONS, "Open options clicked", OnOptionsMenuRequested, true);
   AddScreenButton(grid, "Recalibration", "o 12 12 8, 12 12 16 16, . 12 12 1.5, 12 4 12 6, 12 18 12 20",
                   "Recalibration clicked", OnRecalibrationRequested, true);

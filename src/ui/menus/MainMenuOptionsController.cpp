@@ -27,7 +27,7 @@ MainMenuOptionsController::MainMenuOptionsController(
 void MainMenuOptionsController::SaveOptions() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
     return _log->LogWarning("The quick options are not saved: none are loaded until a company is selected.");
-  _applicationOptionsManager->UpdateOptionsOnLeaving(Options);
+  _applicationOptionsManager->TryUpdateOptions(Options);
 }
 
 ElevationMode MainMenuOptionsController::GetCurrentElevationMode() const {

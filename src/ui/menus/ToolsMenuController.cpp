@@ -52,7 +52,7 @@ void BuildToolsMenu(SceneObject& root) {
   card.Get<ListLayout>()->InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_TARGET_SIZE, SCREEN_SPACING};
   AddTitle(card, Localise("Tools/Title"), Background::Glass);
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, requestClose);
-  SceneObject& tiles = AddTiles(card, "Tools");
+  SceneObject& tiles = AddTileGrid(card, "Tools");
   menu.Grid = tiles.Get<GridLayout>();
   const auto addToolTile = [&](const char* name, std::string_view icon, const Event<>& requestEvent) -> SceneObject& {
     auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Background::Glass);

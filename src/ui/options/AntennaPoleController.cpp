@@ -51,7 +51,7 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
   RectOf(caption.Object()).FillParent(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
   auto& field = AddInputField(row, "Height", "0 cm");
-  field.Accepts = InputField::Kind::Decimal;
+  field.AcceptedKind = InputField::Kind::Decimal;
   field.SelectsAllOnFocus = true;
   RectOf(field.Object()).PlaceAtAnchor({1, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
   auto& editor = row.Add<AntennaPoleController>();

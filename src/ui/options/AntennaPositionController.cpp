@@ -189,7 +189,7 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
     auto& button = AddActionButton(placementGrid, PLACEMENT_NAMES[i],
                                    Localise(std::string("OptionsMenu/") + PLACEMENT_NAMES[i]), ButtonRole::Other);
     RectOf(button.Object().GetInChildren<TextGraphic>(true)->Object()).FillParent(2, 0, 2, 0);
-    RectOf(AddIcon(button.Object(), "Tick", ICON_TICK, ACCENT_COLOUR).Object())
+    RectOf(AddIcon(button.Object(), "Tick", ICON_CHECK_MARK, ACCENT_COLOUR).Object())
         .PlaceAtAnchor({1, 1}, Vector2(16), {-2, -2});
     editor.PlacementButtons[i] = &button;
   }

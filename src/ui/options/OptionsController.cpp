@@ -66,7 +66,7 @@ void OptionsController::OnEveryFrame() {
 
 void OptionsController::SaveOptions() const {
   if (_applicationOptionsManager->IsOptionsLoaded())
-    _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
+    _applicationOptionsManager->TryUpdateOptions(_options);
   else
     _log->LogWarning("The options are not saved: none are loaded until a company is selected.");
 }

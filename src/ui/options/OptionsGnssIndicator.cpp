@@ -32,7 +32,7 @@ OptionsGnssIndicator& AddGnssIndicator(SceneObject& row) {
     return Ref<SceneObject>(&iconImage.Object());
   };
   auto& indicator = row.Add<OptionsGnssIndicator>();
-  indicator.NormalIndicator = addIcon("Receiver", ICON_TICK, GOOD_COLOUR);
+  indicator.NormalIndicator = addIcon("Receiver", ICON_CHECK_MARK, GOOD_COLOUR);
   indicator.ErrorIndicator = addIcon("NoPositions", ICON_WARNING, DANGER_COLOUR);
   indicator.PlomIndicator = addIcon("Phone", "8 2 16 2 16 22 8 22 8 2, 11 4.5 13 4.5", ACCENT_COLOUR);
   return indicator;

@@ -45,7 +45,7 @@ void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
 }
 
 void SurfaceOffsetController::Save() const {
-  _applicationOptionsManager->UpdateOptionsOnLeaving(_applicationOptionsManager->GetOptions());
+  _applicationOptionsManager->TryUpdateOptions(_applicationOptionsManager->GetOptions());
 }
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
@@ -105,7 +105,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   SceneObject& row = AddRectangle(card, "Value");
   RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
-  controller.OffsetInputField->Accepts = InputField::Kind::Decimal;
+  controller.OffsetInputField->AcceptedKind = InputField::Kind::Decimal;
   controller.OffsetInputField->SelectsAllOnFocus = true;
   RectOf(controller.OffsetInputField->Object()).PlaceAtAnchor({0, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
   controller.DoubleTapResettingTip =

@@ -23,15 +23,15 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
   Ref<SceneObject> activeRow;
   for (std::size_t i = 0; i < _dialogData.DialogFields.size(); ++i) {
     const auto& [name, value] = _dialogData.DialogFields[i];
-    DialogField& row = Row(*Content);
+    DialogField& row = CreateRow(*Content);
     row.OnValueChangeEvent.AddListener(this, &DialogWindowController::FieldValueChanged);
     row.Init(name, value);
     if (value == activeValue) {
       MarkAsSelected(row.Object());
       activeRow = &row.Object();
     }
-    if (UseSeparator && Separator && i + 1 < _dialogData.DialogFields.size())
-      Separator(*Content).SetLocalScale(Vector3(1));
+    if (UseSeparator && CreateSeparator && i + 1 < _dialogData.DialogFields.size())
+      CreateSeparator(*Content).SetLocalScale(Vector3(1));
   }
   if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
   StartRoutine(BringToFrontAndScroll(&Object(), activeRow));

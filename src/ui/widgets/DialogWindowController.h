@@ -29,8 +29,8 @@ class DialogWindowController : public Component {
   bool CloseDialogAfterSelection = true;
   bool UseSeparator = true;
   Ref<SceneObject> Content;
-  RowTemplate Row;
-  SeparatorTemplate Separator;
+  RowTemplate CreateRow;
+  SeparatorTemplate CreateSeparator;
   Ref<DialogContentSizeValidator> ContentSizeValidator;  // optional
   OnValueChangeDialogEvent OnValueChangeEvent;
 

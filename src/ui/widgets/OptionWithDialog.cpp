@@ -37,7 +37,7 @@ void OptionWithDialog::OnValueChange(DialogType type, int value) {
 
 void OptionWithDialog::UpdateActiveStateName(int value) {
   _activeObjectNumber = value;
-  StateName->SetText(GetActiveFieldName());
+  ChoiceText->SetText(GetActiveFieldName());
 }
 
 std::string OptionWithDialog::GetActiveFieldName() const {

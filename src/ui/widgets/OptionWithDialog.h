@@ -8,7 +8,7 @@ namespace plom {
 class OptionWithDialog : public Component {
  public:
   Ref<DialogWindowController> Dialog;
-  Ref<TextGraphic> StateName;
+  Ref<TextGraphic> ChoiceText;
   OnValueChangeDropdownEvent OnValueChangeEvent;
   Event<DialogType, DialogWindowController&> DialogEnabledEvent;
 

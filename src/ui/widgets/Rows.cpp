@@ -91,7 +91,7 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
   row.SetActive(false);  // delays OnCreated until the fields of OptionWithDialog are set
   auto& option = row.Add<OptionWithDialog>();
   option.Dialog = &dialog;
-  option.StateName = &choiceText;
+  option.ChoiceText = &choiceText;
   row.SetActive(true);
   return option;
 }
@@ -102,7 +102,7 @@ void MarkAsSelected(SceneObject& row) {
   format.Tint = ACCENT_COLOUR;
   format.Style = FontStyle::Bold;
   text->SetFormat(format);
-  auto& checkMark = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
+  auto& checkMark = AddIcon(row, "Tick", ICON_CHECK_MARK, ACCENT_COLOUR);
   RectOf(checkMark.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
 }
 
@@ -121,7 +121,7 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
   dialogBackground.Object().FindChild("Window")->Add<TapGesture>();
   auto& dialog = dialogBackground.Object().Add<DialogWindowController>();
   dialog.Content = &content;
-  dialog.Row = AddDialogRow;
+  dialog.CreateRow = AddDialogRow;
   dialog.UseSeparator = false;
   dialogBackground.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
   return dialog;

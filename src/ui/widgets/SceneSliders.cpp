@@ -39,15 +39,15 @@ void SliderFadeController::OnFirstFrame() {
 void SliderFadeController::CountdownSliderIdle() {
   if (!IsEnabled()) return;
   StartTimer("GreyOutSliderAfterDelay", IDLE_DELAY, [this] {
-    for (const auto& dimmer : TransparencyRegulators) dimmer->SetGreyOutAlpha();
+    for (const auto& dimmer : SliderDimmers) dimmer->SetGreyOutAlpha();
   });
 }
 
 void SliderFadeController::PointerPressed(const PointerEvent&) {
-  const bool isNoSliderDimmed = std::all_of(TransparencyRegulators.begin(), TransparencyRegulators.end(),
+  const bool isNoSliderDimmed = std::all_of(SliderDimmers.begin(), SliderDimmers.end(),
                                             [](const auto& dimmer) { return dimmer->IsNotGreyOut(); });
   if (isNoSliderDimmed) return;
-  for (const auto& dimmer : TransparencyRegulators) dimmer->SetNormalAlpha();
+  for (const auto& dimmer : SliderDimmers) dimmer->SetNormalAlpha();
 }
 
 }  // namespace plom

@@ -51,7 +51,7 @@ class SliderFadeController : public Component {
  public:
   static constexpr double IDLE_DELAY = 0.5;  // seconds
   Ref<PointerGesture> DragArea;
-  std::vector<Ref<ImagesGreyOut>> TransparencyRegulators;
+  std::vector<Ref<ImagesGreyOut>> SliderDimmers;
 
   void CountdownSliderIdle();
   void OnFirstFrame() override;

@@ -36,7 +36,7 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
   image.Object().SetActive(true);
 }
 
-void BuildSymbol(AbstractSymbolController& symbolController) {
+void AddSymbolImages(AbstractSymbolController& symbolController) {
   const auto addHiddenIcon = [&](const char* name, std::string_view drawing) {
     auto& image = AddIcon(symbolController.Object(), name, drawing, GREY);
     RectOf(image.Object()).FillParent();

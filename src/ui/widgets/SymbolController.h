@@ -28,6 +28,6 @@ class SymbolController : public AbstractSymbolController {
 };
 
 // Adds the four images that an AbstractSymbolController needs to the controller's object.
-void BuildSymbol(AbstractSymbolController& symbolController);
+void AddSymbolImages(AbstractSymbolController& symbolController);
 
 }  // namespace plom

@@ -4,7 +4,7 @@
 
 namespace plom {
 
-SceneObject& AddTiles(SceneObject& parent, std::string name) {
+SceneObject& AddTileGrid(SceneObject& parent, std::string name) {
   SceneObject& tiles = AddRectangle(parent, std::move(name));
   auto& grid = tiles.Add<GridLayout>();
   grid.CellSize = TILE_SIZE;

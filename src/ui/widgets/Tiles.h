@@ -8,7 +8,7 @@ namespace plom {
 inline constexpr Vector2 TILE_SIZE{104, 84};  // canvas units
 
 // Adds an empty grid. AddTile() then adds the buttons to this grid.
-SceneObject& AddTiles(SceneObject& parent, std::string name);
+SceneObject& AddTileGrid(SceneObject& parent, std::string name);
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
                 Background background);
 

@@ -104,7 +104,7 @@ class NoteTest : public OrganisationTest {
     Note->RecordVideoButtonPressed();
     Wait(0.5);
     ASSERT_TRUE(WaitForState(CapturingPhoto));
-    CurrentPhone().VideoRecorder = Phone.TestRecorder;
+    CurrentPhone().VideoRecorder = Phone.VideoRecorder;
   }
   void WalkAndTurn(float north, float heading) {
     SceneObject& camera = Camera::Main()->Object();
@@ -217,14 +217,14 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
             {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
             {"a video cannot start", [&] { FailToStartVideo(); }},
             {"a video cannot be finished", [&] {
-               Phone.TestRecorder->Failure = "The disk is full.";
+               Phone.VideoRecorder->Failure = "The disk is full.";
                StartVideo(0.4);
                Note->StopVideoRecordingButtonPressed();
                Note->SubmitButtonPressed();  // the user tries to send the note with the new video
                Wait(0.5);
                ASSERT_TRUE(WaitForState(CapturingPhoto));
                EXPECT_EQ(RequestCount("/api/reports"), sentNoteCount);
-               Phone.TestRecorder->Failure.clear();
+               Phone.VideoRecorder->Failure.clear();
              }}};
   for (const bool isVideo : {false, true})
     for (const auto& [description, event] : cases) {
@@ -353,8 +353,8 @@ TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
     StartVideo(0.4);
     stopVideo();
     ASSERT_TRUE(WaitForState(ReportEditing)) << wayToStop;
-    EXPECT_NEAR(Phone.TestRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << wayToStop;
-    EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
+    EXPECT_NEAR(Phone.VideoRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << wayToStop;
+    EXPECT_EQ(Phone.VideoRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isStoppedAtMaxLength ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
@@ -416,7 +416,7 @@ TEST_F(NoteTest, DeletesDiscardedVideoOnceFinished) {
 }
 
 TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
-  Phone.TestRecorder->Failure = "The disk is full.";
+  Phone.VideoRecorder->Failure = "The disk is full.";
   for (const bool isNoteSentImmediately : {false, true}) {
     Notifications->Texts.clear();
     StartVideo(0.2);
@@ -428,7 +428,7 @@ TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   StartVideo(0.2);
-  Phone.TestRecorder->Format.Width = 1;  // the recorder now rejects all frames, because they have another size
+  Phone.VideoRecorder->Format.Width = 1;  // the recorder now rejects all frames, because they have another size
   EXPECT_TRUE(WaitForState(CapturingPhoto, 0.8)) << "a recording without frames must stop by itself";
   Note->CancelButtonPressed();  // the user must confirm this, because the note has a comment
   Rig.Wait(0.4);

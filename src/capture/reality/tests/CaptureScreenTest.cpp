@@ -106,7 +106,7 @@ TEST_F(CaptureScreenTest, StoresPhonePositionsWithVideo) {
   EXPECT_DOUBLE_EQ(registration.Coordinates[2].Latitude, 51.5);
   EXPECT_EQ(registration.Coordinates[2].Altitude, 47.5);
   EXPECT_FALSE(registration.Coordinates[2].Validated);
-  EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
+  EXPECT_EQ(Phone.VideoRecorder->Format.BitsPerSecond, 5909760);
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(video->PreviewPath); }, 5));
   const auto& row = *Menu->Object().GetInChildren<RealityCaptureVideoButton>();
@@ -157,7 +157,7 @@ TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
   Menu->CloseMenu();
   WaitWithFewFrames(2);
   EXPECT_EQ(Menu->State(), RealityCaptureState::RecordVideo);
-  EXPECT_GT(Phone.TestRecorder->FrameTimes.back(), 3.5);
+  EXPECT_GT(Phone.VideoRecorder->FrameTimes.back(), 3.5);
   WaitWithFewFrames(1);  // the video reaches its maximum length while the question is open
   EXPECT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_EQ(Recordings().size(), 1u);
@@ -184,14 +184,14 @@ TEST_F(CaptureScreenTest, DiscardsOnlyUnfinishedVideo) {
 
   OpenMenu();
   RecordVideo(1);
-  Phone.TestRecorder->Failure = "The disk is full.";
+  Phone.VideoRecorder->Failure = "The disk is full.";
   Menu->StopVideoRecord();
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
   EXPECT_EQ(Notifications->ShownTypes.back(), NotificationType::Error);
   EXPECT_EQ(Recordings().size(), 1u);
 
   RecordVideo(1);
-  Phone.TestRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
+  Phone.VideoRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen)) << "a recording without frames must stop by itself";
   EXPECT_EQ(Recordings().size(), 1u);
 }
@@ -223,7 +223,7 @@ TEST_F(CaptureScreenTest, KeepsVideoWhenApplicationEnds) {
   OpenMenu();
   for (const bool canVideoBeFinished : {true, false}) {
     RecordVideo(1);
-    Phone.TestRecorder->Failure = canVideoBeFinished ? "" : "The video could not be finished.";
+    Phone.VideoRecorder->Failure = canVideoBeFinished ? "" : "The video could not be finished.";
     Menu->OnPause(true);
     const RealityCapturePersistentStorage storageAfterRestart(DataFolder, "videos_history.json");
     ASSERT_EQ(storageAfterRestart.GetDataFromStorage().size(), 1u);
@@ -241,7 +241,7 @@ TEST_F(CaptureScreenTest, SendAllSkipsVideosWithUnknownOutcome) {
   Server.AddFault({.Path = "reality-captures", .IsResponseLost = true, .Times = 1});
   const CapturePtr possiblyStoredVideo = Recordings().front();
   CaptureServices->RealityCapturesUploadHistory->StartVideoUploading(possiblyStoredVideo);
-  ASSERT_TRUE(Rig.RunUntil([&] { return possiblyStoredVideo->MayBeStored; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return possiblyStoredVideo->MayBeOnServer; }));
   const auto findRow = [&] { return Menu->Object().GetInChildren<RealityCaptureVideoButton>(true); };
   EXPECT_EQ(findRow()->StateText->Text(), "RealityCapture/may_be_stored_status");
   EXPECT_EQ(Menu->HistoryPanel->SendCountText->Text(), "");  // no number, because only one recording can be sent

@@ -223,7 +223,7 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
 // upload.
 TEST_F(UploadTest, ChangingTeamDoesNotResendPossiblyStoredVideo) {
   const CapturePtr video = AddCapture("a.mp4");
-  video->MayBeStored = true;
+  video->MayBeOnServer = true;
   Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 1});
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
@@ -310,7 +310,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
     Rig.Wait(1);
     const CapturePtr storedCapture = History().GetHistory().back();
     EXPECT_EQ(storedCapture->UploadingState, Failed);
-    EXPECT_TRUE(storedCapture->MayBeStored);
+    EXPECT_TRUE(storedCapture->MayBeOnServer);
     EXPECT_EQ(std::ranges::count(RegisteredFiles(), name), 1);
     EXPECT_TRUE(std::filesystem::exists(storedCapture->FilePath));
   }

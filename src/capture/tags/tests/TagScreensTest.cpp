@@ -679,7 +679,9 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
 }
 
 TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
-  TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
+  TagIndicatorController::DepthIndicatorTemplate = [](SceneObject& root) {
+    root.Add<MobileDepthIndicatorController>();
+  };
   const SceneObject& marker = Scene->GetTagById(AddTagOnServer()->Id)->Object();
   const auto& indicator = *marker.Get<TagIndicatorController>();
   EXPECT_FALSE(indicator.GetDepth());
@@ -690,7 +692,7 @@ TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
   CameraObject->SetEuler({0, 180, 0});
   Rig.RunFrames(3);
   EXPECT_FALSE(indicator.GetDepth());
-  TagIndicatorController::DepthIndicator = nullptr;
+  TagIndicatorController::DepthIndicatorTemplate = nullptr;
 }
 
 TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {

@@ -21,7 +21,7 @@ struct SceneVideoRecorderTest : PlomTest {
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
   Recorder->Start(Format);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameTimes.size()), 15, 1);  // the screen has drawn 30 frames
+  EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // the screen has drawn 30 frames
   std::filesystem::path file;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
@@ -38,7 +38,7 @@ TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
   Rig.RunFrames(2);
   EXPECT_EQ(FileCount(), 0u);
 
-  Phone.TestRecorder->Failure = "The disk is full.";
+  Phone.VideoRecorder->Failure = "The disk is full.";
   Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
   Recorder->Start(Format);
   std::string failure;

@@ -74,7 +74,7 @@ TEST_F(CanvasDrawingTest, SkipsTheSceneBehindOpaqueCanvas) {
   const Vector2 screenSize = ScreenSize();
   const auto countObjectsBehind = [&](const CanvasBatch& cover) {
     DrawCanvas({cover});
-    return LastDrawStatistics().Objects;
+    return LastDrawStatistics().ObjectCount;
   };
   EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 0);
   EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED.WithAlpha(0.9f))), 1);

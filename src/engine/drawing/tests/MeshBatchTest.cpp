@@ -24,11 +24,11 @@ class MeshBatchDrawing : public DrawingRig {
       Bricks.back()->SetSharedMesh(std::make_shared<Mesh>(CubeMesh()->Data()));
       Bricks.back()->SetSharedMaterial(Materials[i % 2]);
     }
-    House->Add<MeshBatch>().MergeWhenStable();
+    House->Add<MeshBatch>().MergeAfterDelay();
   }
   int CountDrawCalls() {
     LastPicture = Draw();
-    return LastDrawStatistics().DrawCalls;
+    return LastDrawStatistics().DrawCallCount;
   }
 
   Ref<SceneObject> House = SceneObject::Create("house");

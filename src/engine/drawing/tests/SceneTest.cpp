@@ -54,8 +54,8 @@ TEST_F(SceneDrawing, DrawsEqualObjectsInOneCall) {
   for (int i = 0; i < 50; ++i) AddShape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
   auto& rendererOutOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 1);
-  EXPECT_EQ(LastDrawStatistics().Objects, 50);
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 1);
+  EXPECT_EQ(LastDrawStatistics().ObjectCount, 50);
   EXPECT_FALSE(rendererOutOfView.IsVisible());
   rendererOutOfView.Object().SetPosition({0, 0, 20});
   EXPECT_TRUE(rendererOutOfView.IsVisible());  // even before the next frame
@@ -117,7 +117,7 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
   AddShape(CubeMesh(), pointOutOfView, "Standard", RED).Object().SetParent(&movableRoot);
   const auto countDrawnObjects = [this] {
     Draw();
-    return LastDrawStatistics().Objects;
+    return LastDrawStatistics().ObjectCount;
   };
   ASSERT_EQ(countDrawnObjects(), 0);
   const std::vector<std::pair<const char*, std::function<void()>>> changes{

@@ -65,14 +65,14 @@ TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
   for (int i = 0; i < 20; ++i)
     AddShape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 2);
   const float redBefore = Draw().PixelAt(160, 120).R;
   AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // a dark pane in front, drawn last
   AddShape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
   EXPECT_NEAR(Draw().PixelAt(160, 120).R, redBefore / 2, 0.02);
   SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // each object separately, from far to near
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 22);  // each object separately, from far to near
   SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 

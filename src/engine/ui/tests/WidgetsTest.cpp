@@ -634,7 +634,7 @@ TEST_F(Widgets, InputFieldAcceptsOnlyAllowedText) {
   EXPECT_EQ(field.Text(), "Wärxae");
   Rig.Tap({5, 5});
   EXPECT_EQ(enteredText, "Wärxae");
-  field.Accepts = InputField::Kind::Decimal;
+  field.AcceptedKind = InputField::Kind::Decimal;
   field.SetText("");
   field.Focus();
   typeKey({.Text = "-1a2..3"});

@@ -40,7 +40,7 @@ class InfocardTest : public DemoSceneTest {
         .Result();
   }
   void OpenForm() {
-    Card->Preview->EditButton->Click();
+    Card->RecordSheet->EditButton->Click();
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
@@ -55,7 +55,8 @@ class InfocardTest : public DemoSceneTest {
     return *Card->ObjectForm->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
   std::string RowValue(std::string_view key) const {
-    for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+    for (const InfoRowController* row :
+         Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>())
       if (row->Key() == key) return row->Value();
     return "";
   }
@@ -86,10 +87,11 @@ class InfocardTest : public DemoSceneTest {
 
 TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
   OpenCard("Hydrant 3");
-  EXPECT_EQ(Card->Preview->PlacemarkId->Text(), "Hydrant 3");
+  EXPECT_EQ(Card->RecordSheet->PlacemarkId->Text(), "Hydrant 3");
   std::vector<std::string> keys;
   std::string inspectionDate;
-  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
+  for (const InfoRowController* row :
+       Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
     keys.push_back(row->Key());
     if (row->Key() == "Inspected") inspectionDate = row->Value();
   }
@@ -97,10 +99,10 @@ TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
   EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // attributes without a value are not shown
   EXPECT_EQ(std::ranges::count(keys, "Serial number"), 1);
   EXPECT_EQ(inspectionDate, "2021-04-01");
-  EXPECT_TRUE(Card->Preview->MenuButton->Object().IsActive());
+  EXPECT_TRUE(Card->RecordSheet->MenuButton->Object().IsActive());
   for (const auto& [title, isSceneRequest] : {std::pair("Hydrant 4", false), std::pair("Survey mark 5", true)}) {
     OpenCard(title, isSceneRequest);
-    EXPECT_FALSE(Card->Preview->MenuButton->Object().IsActive()) << title;
+    EXPECT_FALSE(Card->RecordSheet->MenuButton->Object().IsActive()) << title;
   }
 }
 
@@ -180,7 +182,7 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
 
   OpenCard("Hydrant 3");
   Server.AddFault({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
-  Card->Preview->EditButton->Click();
+  Card->RecordSheet->EditButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == Localise("InfoCard/attributes_failed"); }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
@@ -285,12 +287,12 @@ TEST_F(InfocardTest, FormStaysClosedAfterLateSaveFailure) {
   Server.ClearFaults();
   ASSERT_TRUE(RunWithStoppedClock([&] { return Notifications->LastText() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
-  EXPECT_TRUE(Card->Preview->Object().IsActive());
+  EXPECT_TRUE(Card->RecordSheet->Object().IsActive());
   EXPECT_FALSE(Card->ObjectForm->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
   std::vector<std::string> shownRemarks;  // the attribute was saved, so the card must show its new value
-  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+  for (const InfoRowController* row : Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>())
     if (row->Key() == "Remarks") shownRemarks.push_back(row->Value());
   EXPECT_EQ(shownRemarks, std::vector<std::string>{"Leaks"});
 }
@@ -377,7 +379,7 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
 
   Server.AddFault({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->RecordSheet->Object().IsActive(); }));
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
@@ -448,7 +450,7 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   };
   OpenCard("Hydrant 3");
   deleteAsColleague();
-  Card->Preview->EditButton->Click();
+  Card->RecordSheet->EditButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(Notifications->LastText(), deletedMessage);
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
@@ -502,7 +504,7 @@ TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
   Server.AddFault({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
   ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == "Object not deleted. Try again."; }));
-  EXPECT_TRUE(Card->Preview->Object().IsActive());
+  EXPECT_TRUE(Card->RecordSheet->Object().IsActive());
   EXPECT_TRUE(FindPlacemark("Hydrant 3"));
   Card->DeletePlacemark();
   ASSERT_TRUE(WaitUntilCardCloses());

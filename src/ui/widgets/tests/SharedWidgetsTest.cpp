@@ -69,7 +69,7 @@ TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
   };
   SceneObject::Create("Placemarks")->Add<Placemarks>();
   auto& symbolController = AddRectangle(*Root, "Symbol").Add<SymbolController>();
-  BuildSymbol(symbolController);
+  AddSymbolImages(symbolController);
   const struct {
     const char* Key;
     ObjectType Type;

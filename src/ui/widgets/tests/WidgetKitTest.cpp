@@ -320,10 +320,10 @@ TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
                        auto& controller = object.Add<DialogWindowController>();
                        controller.Content = &AddRectangle(object, "Content");
                        controller.Content->Add<ListLayout>();
-                       controller.Row = [](SceneObject& content) -> DialogField& {
+                       controller.CreateRow = [](SceneObject& content) -> DialogField& {
                          return AddButton(content, "row", "").Object().Add<DialogField>();
                        };
-                       controller.Separator = [](SceneObject& content) -> SceneObject& {
+                       controller.CreateSeparator = [](SceneObject& content) -> SceneObject& {
                          return AddRectangle(content, "separator");
                        };
                      },
@@ -337,7 +337,7 @@ TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
                [&](SceneObject& object) {
                  auto& option = object.Add<OptionWithDialog>();
                  option.Dialog = &dialog;
-                 option.StateName = &text;
+                 option.ChoiceText = &text;
                  option.Init({{"A", 1}, {"B", 2}, {"C", 3}}, 2, type);
                },
                "row", Root.Get())
