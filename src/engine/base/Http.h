@@ -1,7 +1,7 @@
 // Sends HTTP and HTTPS requests on one I/O thread.
 //
 // - Certificates are validated.
-// - A redirect to another server (scheme, host or port) is followed without credentials.
+// - A redirect to another server (other scheme, host or port) is followed without credentials.
 // - If another server would receive HttpRequest::Body, the redirect is not followed but returned as the response.
 // - Bodies, headers and queries are never logged.
 // - If the connection ends without a response, GET, HEAD and idempotent requests are sent again, but no others.
@@ -84,8 +84,8 @@ void StopHttp();
 // While isOffline is true, all requests fail as if there were no network, also those that are already running.
 void SetHttpOffline(bool isOffline);
 
-// Trusts the certificate authorities in this file instead of the system's. An empty path restores the system's. This is
-// necessary on phones, which have no system file with authorities, and for test servers with their own authority.
+// Trusts the certificate authorities in this file instead of the system's. Needed on phones, which have no system file
+// with authorities, and for test servers with their own authority. An empty path restores the system's authorities.
 void SetHttpCertificateAuthority(std::string path);
 
 // Replaces each "{name}" by its value, percent-encoded. Throws std::invalid_argument if a value is missing.

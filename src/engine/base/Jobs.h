@@ -45,7 +45,7 @@ class Job : public AsyncOperation {
   std::atomic<bool> _isDone{false};
 };
 
-// Queues work for the thread pool. A virtual clock pauses until the work has finished: see Clock::PauseWhileBusy().
+// Queues work for the thread pool. A virtual clock pauses meanwhile, up to a time limit: see Clock::PauseWhileBusy().
 void RunInThreadPool(std::function<void()> work);
 
 // The result of a job whose work returns void.

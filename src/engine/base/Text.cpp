@@ -20,7 +20,7 @@ std::string ToChars(Arguments... arguments) {
 }
 
 // Returns true if the complete text is a number, and stores the number in value. Phones without std::from_chars for
-// decimals use strtod_l(), which would also accept hexadecimal numbers and leading blanks. These are rejected before.
+// decimals use strtod_l(), which would also accept hexadecimal numbers and leading blanks, so these are rejected first.
 bool ParseCompleteNumber(std::string_view text, double& value) {
 #ifdef __cpp_lib_to_chars
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

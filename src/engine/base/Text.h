@@ -62,7 +62,7 @@ std::string Format(std::string_view pattern, const Arguments&... arguments) {
 std::string NumberText(double value);
 std::string NumberText(float value);
 
-// Return std::nullopt unless the complete text is a number with "." as the decimal point. Ignore blanks at both ends.
+// Return std::nullopt unless the text is a number of this type. The decimal point is ".". Ignore blanks at both ends.
 std::optional<double> ParseDouble(std::string_view text);
 std::optional<std::int64_t> ParseInteger(std::string_view text);
 

@@ -21,7 +21,7 @@ class GpuMesh {
  public:
   // Returns the buffers of a mesh. If the mesh has changed, uploads it first.
   static const GpuMesh& Of(const Mesh& mesh);
-  static bool CanDraw(const Mesh& mesh);  // false if only an earlier device had the vertices
+  static bool CanDraw(const Mesh& mesh);  // false if the vertices were lost with an earlier device
   ~GpuMesh();
 
   void Bind() const;

@@ -57,7 +57,7 @@ class GraphicsDevice {
   DrawList _drawList;
   std::vector<Instance> _instanceData;
   ShaderValues _cameraValues;
-  std::uint64_t _currentMaterialKey = 0;  // of the material on the device; 0: UseMaterial() must set the next one
+  std::uint64_t _currentMaterialKey = 0;  // of the last material set; 0: the next one is set even if it is the same
   const Texture* _currentTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t KERN_FEATURE = 0x6B65726E;              // "kern"
 constexpr std::size_t PAIR_LOOKUP = 2, EXTENSION_LOOKUP = 9;  // types of lookups in the GPOS table
-constexpr std::size_t X_ADVANCE_FLAG = 4;  // a flag in value formats; values of lower flags come first
+constexpr std::size_t X_ADVANCE_FLAG = 4;  // a bit in value formats; records store the values of lower bits first
 
 std::size_t ValueRecordBytes(std::size_t valueFormat) {
   return static_cast<std::size_t>(std::popcount(valueFormat)) * 2;

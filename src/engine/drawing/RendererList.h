@@ -46,7 +46,7 @@ class RendererList {
       if (rootFrustum.MovableRoot == movableRoot) return rootFrustum.Frustum;
     return frustums.emplace_back(movableRoot, Frustum(viewProjection * movableRoot->LocalToWorld())).Frustum;
   }
-  void UpdateEntries();  // removes empty entries, and marks all bounds as stale if a watched mesh has changed
+  void UpdateEntries();  // removes empty entries if there are many; marks all bounds as stale if a watched mesh changed
   static void UpdateBounds(Entry& entry);
 
   std::vector<Entry> _entries;

@@ -3,11 +3,10 @@
 //   //@ queue 3000            position in the drawing order, see Material.h
 //   //@ cull off              hidden sides of triangles: back (the default), front or off
 //   //@ blend on              on or off; by default on if the queue is above 2500
-//   //@ fade NAME             the property NAME is an opacity: at 1, objects without transparent colours count as
-//   opaque
+//   //@ fade NAME             the property NAME is an opacity; at 1, objects without transparent colours are opaque
 //   //@ depth-write off       by default on for shaders that do not blend
 //   //@ depth-test off        by default on; if off, nearer objects do not hide the object
-//   //@ cut on                hides objects on one side of the clip plane, also from rays: see Rays.h
+//   //@ cut on                tells rays that the shader hides objects on one side of the clip plane: see Rays.h
 //   //@ around 16             draws only an outline, which consists of 16 shifted copies of the shape
 //   //@ keyword NAME          materials can enable this keyword; other keywords have no effect
 //   //@ default NAME 1        one number or four: the value if neither the material nor the globals set NAME

@@ -338,7 +338,7 @@ TEST_F(SceneDrawing, DrawsLatinCyrillicAndChineseText) {
   for (const char* text : {"Valve", "Вода", "水道"}) {
     const int nearPixelCount = countBrightPixels(text, {0, 0, 1}, 0.1f);
     EXPECT_GT(nearPixelCount, 100) << text;
-    // The text is equally sharp at 50 m.
+    // The text is as sharp at 50 m as at 1 m.
     EXPECT_NEAR(countBrightPixels(text, {0, 0, 50}, 5), nearPixelCount, nearPixelCount * 0.02) << text;
   }
 }
