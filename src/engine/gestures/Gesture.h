@@ -64,7 +64,7 @@ class Gesture : public Component {
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
   std::vector<PointerEvent> _pointers;
-  // The gestures that were passed to AllowSimultaneous(). Their own lists do not contain this gesture.
+  // The gestures that were passed to AllowSimultaneous(). Of each pair, only one gesture stores the other one.
   std::vector<Ref<Gesture>> _simultaneousGestures;
 };
 

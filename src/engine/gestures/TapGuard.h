@@ -21,13 +21,13 @@ class TapGuard : public Component {
   void OnDisabled() override { ActiveList<TapGuard>::Remove(this); }
 };
 
-// Blocks taps and flicks until isBlockOver returns true. Drags continue. If a listener calls this function during a
+// Blocks taps and flicks, but no drags, until isBlockOver returns true. If a listener calls this function during a
 // release, this release can still count as a tap.
 void BlockTapsUntil(std::function<bool()> isBlockOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingTouches();
 
-// Call this function before a button disappears or moves by itself, with the maximum time until then in seconds. If the
+// Call this function before a button disappears or moves by itself. `seconds` is the maximum time until then. If the
 // user taps the button's old place too late, the scene and newly shown widgets ignore the tap. The centre and the
 // radius of the button are in pixels.
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds);

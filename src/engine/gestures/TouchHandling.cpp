@@ -22,8 +22,8 @@ struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 PressPosition{0};
-  // The positions of all pressed pointers, by id, when this pointer was pressed. If another pointer is pressed later,
-  // the position of its press is added.
+  // The position of each pressed pointer, by id, when this pointer was pressed. For pointers that were pressed later:
+  // the position of their press.
   std::map<int, Vector2> PositionsWhenBothPressed;
   bool HasDraggedWithOthers = false;
 };
@@ -33,10 +33,10 @@ constexpr double DOUBLE_TAP_SECONDS = 0.3, USER_REACTION_SECONDS = 0.8;
 // The last tap. A second tap at the same position is ignored for a moment if the widget or object there has changed.
 struct Tap {
   double IgnoreSecondTapUntil = -1e9;  // in the seconds of FrameStartedAt(); LongestFrameSeconds extends this time
-  double LongestFrameSeconds = 0;      // since the tap
+  double LongestFrameSeconds = 0;      // since the tap or the last ignored tap
   Vector2 Position{0};                 // a second tap within RadiusPixels of this pixel may be ignored
   float RadiusPixels = 0;
-  bool IgnoresSceneTaps = false;              // if true, a second tap that hits the scene may be ignored, too
+  bool IgnoresSceneTaps = false;              // if true, ignores taps on the scene even without a TappedGesture
   std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
   ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
   Ref<SceneObject> TopmostWidget;  // the widget that is now on top at Position; null if no TapGuard is visible
@@ -95,7 +95,7 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     int Order;
     std::vector<PointerHit> Hits;
   };
-  std::vector<SurfaceHits> hitsBySurface;  // the last registered surface first, as it is on top if orders are equal
+  std::vector<SurfaceHits> hitsBySurface;  // the last registered surface first: on top if order and distance are equal
   for (auto surfaceRef = State().Surfaces.rbegin(); surfaceRef != State().Surfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
@@ -117,8 +117,8 @@ PointerHit ToPointerHit(const RayHit& hit) {
   return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
-// Returns the topmost widget at this pixel, or else the nearest object. Transparent colliders are skipped if another
-// collider is close behind them.
+// Returns the topmost widget at this pixel, or else the nearest object. Skips a transparent object if the ray hits an
+// object on another layer close behind it.
 PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   if (withCanvases)
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
@@ -209,8 +209,8 @@ bool IsAccidentalSecondTap(const PointerEvent& touch) {
   return true;
 }
 
-// True if this pointer drags an object together with other pointers, and at least one of these pointers has moved
-// farther than the tap tolerance while this pointer was pressed.
+// True if this pointer and others drag an object together, and at least one of them has moved farther than the tap
+// tolerance while this pointer was pressed.
 bool IsDraggingWithOthers(const PressedPointer& pointer) {
   const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
@@ -259,7 +259,7 @@ void EndTouch(const Touch& touch) {
       gesture.Release(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
   if (tap && IsRepetitionGuarded(*tap))
-    tap->TopmostWidget = nullptr;  // the next update finds a new widget here, so its TapGuard ignores quick taps
+    tap->TopmostWidget = nullptr;  // the next update treats the widget as new, so its TapGuard ignores quick taps
   if (tap && !TookPartInDrag(pointer)) State().LastTap = std::move(*tap);
   std::erase_if(State().Pointers,
                 [&](const PressedPointer& candidate) { return candidate.Event.PointerId == touch.PointerId; });

@@ -12,7 +12,7 @@ namespace plom {
 // The engine calls this function once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
 void HandleTouches();
 
-// Deletes the last tap, as taps soon after it may be ignored. Tests call this function when they replace the phone.
+// Deletes the last tap, so that the next tap is not ignored. Tests call this function when they replace the phone.
 void ResetLastTap();
 
 // Raised once at the end of each frame's touch handling.

@@ -25,7 +25,7 @@ class TransformGesture : public Gesture {
   int ActiveKinds = 0;  // the TransformKind flags of this change
   Event<> TransformStarted;
   Event<> Transformed;
-  Event<> TransformCompleted;  // also raised if the gesture is cancelled
+  Event<> TransformCompleted;  // also raised if the gesture is cancelled after TransformStarted
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

@@ -43,8 +43,8 @@ Vector3 ToEuler(const Quaternion& rotation) {
 }
 
 float HeadingOf(const Quaternion& rotation) {
-  // The tilt is the angle between the camera's direction and the horizon, the slope is the angle between the phone's
-  // right edge and the ground. Both are in degrees.
+  // The tilt is the angle between the camera's direction and the horizon, above 90 if the phone is upside down. The
+  // slope is the angle between the phone's right edge and the ground. Both are in degrees.
   // - Tilt up to 45, or slope from 30 on: the camera defines the heading.
   // - Tilt from 70 on, and slope up to 15: the phone's right edge defines the heading.
   // - Otherwise: a weighted mean of both headings.

@@ -64,7 +64,7 @@ class Routine {
   friend class RoutineScheduler;
   struct State;  // the coroutine and its last value, shared by all copies
   explicit Routine(std::shared_ptr<State> state) : _state(std::move(state)) {}
-  void FreeCoroutine();  // frees the coroutine and keeps its last value
+  void FreeCoroutine();  // frees the coroutine, but keeps its last value unless this is a routine
 
   std::shared_ptr<State> _state;
 };
@@ -80,7 +80,7 @@ struct Routine::State {
   std::coroutine_handle<> Coroutine;  // null after DestroyCoroutineFrame()
   promise_type& Promise;              // part of the coroutine's frame: invalid after DestroyCoroutineFrame()
   std::any LastValue;
-  bool IsStarted = false;  // true from start to end, if RoutineScheduler runs this routine
+  bool IsStarted = false;  // true while this routine is in the stack of a StartedRoutine
   std::vector<std::shared_ptr<StartedRoutine>> WaitingRoutines;  // started routines that wait for the end of this one
 };
 
@@ -141,7 +141,7 @@ class RoutineOf : public Routine {
 };
 
 // True for the types that a RoutineOf<T> may yield: its result T, and everything that a routine can wait for. std::any
-// is allowed, too, so that a routine can pass on the LastValue() value of another routine.
+// is allowed, too, so that a routine can pass on the LastValue() of another routine.
 template <class Value, class T>
 concept IsAllowedYield = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame> ||
     std::is_same_v<Value, Seconds> || std::is_same_v<Value, EndOfFrame> || std::is_same_v<Value, Until> ||

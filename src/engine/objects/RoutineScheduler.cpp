@@ -64,8 +64,8 @@ void RoutineScheduler::PushRoutine(StartedRoutine& startedRoutine, Routine routi
   startedRoutine.RoutineStack.push_back(std::move(routine));
 }
 
-// Removes the topmost routine from the stack and frees its coroutine. Returns the other started routines
-// that have waited for its end.
+// Removes the topmost routine from the stack and frees its coroutine. Returns the other started routines that have
+// waited for its end.
 std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::PopRoutine(StartedRoutine& startedRoutine) {
   Routine topRoutine = std::move(startedRoutine.RoutineStack.back());
   startedRoutine.RoutineStack.pop_back();

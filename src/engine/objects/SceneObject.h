@@ -66,7 +66,7 @@ class SceneObject final : public Referable {
   // Parent, siblings and children.
   SceneObject* Parent() const { return _parent; }
   void SetParent(SceneObject* parent, Keep keep = Keep::WorldPlacement);
-  const std::vector<SceneObject*>& Children() const { return _children; }  // also children destroyed in this frame
+  const std::vector<SceneObject*>& Children() const { return _children; }  // also children that are being destroyed
   std::size_t ChildCount() const { return _children.size(); }
   SceneObject* Child(std::size_t index) const { return _children.at(index); }
   int SiblingIndex() const;

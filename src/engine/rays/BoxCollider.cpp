@@ -49,7 +49,7 @@ std::optional<Collider::LocalHit> BoxCollider::FindHit(const Vector3& origin, co
   const Bounds box = LocalBounds();
   float entryDistance;
   if (box.Contains(origin) || !BoxRay(origin, direction).Hits(box, maximum, entryDistance)) return {};
-  // From -1 to 1 along each axis of the box.
+  // The hit point, from -1 to 1 along each axis of the box.
   const Vector3 relativeHitPoint =
       (origin + direction * entryDistance - Centre) / glm::max(box.Size() / 2.0f, Vector3(1e-6f));
   const Vector3 distances = glm::abs(relativeHitPoint);

@@ -42,7 +42,7 @@ class Collider : public Component {
   friend class ColliderSet;
   static constexpr std::size_t NO_INDEX = SIZE_MAX;
   bool _isInTree = false;                     // true while active and enabled
-  class ColliderSet* _colliderSet = nullptr;  // the colliders with the same movable root; null until the next query
+  class ColliderSet* _colliderSet = nullptr;  // null until the first query after OnEnabled()
   std::size_t _indexInSet = NO_INDEX;
   std::size_t _indexInChangedColliders = NO_INDEX;  // in ColliderTree::_changedColliders
 };

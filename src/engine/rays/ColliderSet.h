@@ -22,8 +22,8 @@ class ColliderSet {
   void SetBounds(const Collider& collider, const Bounds& bounds);
   void Refit();  // updates the trees after calls of Add() and SetBounds()
 
-  // Stores a ray. IsOnWatchedRay() returns whether this ray hits a box, HasRootMovedSinceWatch() whether the movable
-  // root has moved since the call of WatchRay().
+  // Stores a ray. IsOnWatchedRay() returns whether this ray hits a box, or true if no ray is stored.
+  // HasRootMovedSinceWatch() returns whether the movable root has moved since the call of WatchRay().
   void WatchRay(const Ray& ray);
   bool IsOnWatchedRay(const Bounds& bounds) const;
   bool HasRootMovedSinceWatch() const;

@@ -43,7 +43,7 @@ class Canvas : public Component, public IPointerSurface {
   std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
 
   void PlaceObject() const;  // fits the canvas to the screen, or turns it to the camera if FacesCamera is true
-  // Returns the drawing of this canvas. Paints the canvas again only if it has changed since the last call.
+  // Returns the drawing of this canvas, or of the outermost canvas that contains it. Paints again only after changes.
   const std::shared_ptr<const CanvasDrawing>& Draw();
 
   void OnCreated() override;

@@ -161,7 +161,7 @@ void CanvasPainter::Add(const std::vector<CanvasBatch>& batches, const Rectangle
   for (const CanvasBatch& batch : batches) Add(batch, area);
 }
 
-// Adds the piece to an earlier batch with the same texture and settings. Starts a new batch if there is no such batch,
+// Adds the piece to a recent batch with the same texture and settings. Starts a new batch if there is no such batch,
 // or if a mask or an overlapping batch was added after it. Masks always start a new batch.
 void CanvasPainter::Add(CanvasBatch piece, const Rectangle& area) {
   const std::size_t firstSearchedBatch =

@@ -17,7 +17,7 @@ class Selectable : public Gesture {
   float FadeSeconds = 0.1f;    // from one colour to the next
   Ref<Graphic> TintedGraphic;  // shows the colours; null for the graphic on the same object
 
-  bool IsInteractable() const;  // false if this widget or a CanvasGroup around it is disabled
+  bool IsInteractable() const;  // false if this widget or a CanvasGroup around it is set to non-interactable
   void SetInteractable(bool interactable);
   bool IsPressed() const { return _isPressed; }
   bool IsSelected() const;  // true from the last press until a press somewhere else

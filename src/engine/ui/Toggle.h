@@ -17,8 +17,8 @@ class Toggle : public Selectable {
   bool IsOn() const { return _isOn; }
   void SetOn(bool on);
   void SetOnSilently(bool on);
-  // Adds the toggle to a group, in which at most one toggle is on. Switching a toggle on switches the others off.
-  // SetOnSilently also switches them off without events.
+  // Adds the toggle to a group, in which at most one toggle is on. Switching a toggle on switches the others off,
+  // without events if SetOnSilently is used.
   void SetGroup(const Ref<ToggleGroup>& group);
 
   void OnEnabled() override;

@@ -301,7 +301,7 @@ Routine CountForever(int* stepCount) {
   }
 }
 
-// A component that is added while its object is being destroyed, and then starts a routine.
+// Is added while its object is being destroyed, and starts a routine in its own OnDestroyed().
 struct StartsRoutineWhenDestroyed : Component {
   int* StepCount;
   explicit StartsRoutineWhenDestroyed(int* stepCount) : StepCount(stepCount) {}
