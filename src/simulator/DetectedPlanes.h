@@ -20,7 +20,7 @@ class DetectedPlanes {
  public:
   explicit DetectedPlanes(const Scenario& scenario);
 
-  std::vector<ArPlane> SurfacesNear(const glm::vec3& phonePosition) const;  // all planes except the ground
+  std::vector<ArPlane> SurfacesNear(const glm::vec3& phonePosition) const;  // visible planes, without the ground
   // Returns the ground near the phone as squares of 2 m that follow its slope. If the scenario has a line "floors", the
   // squares have height errors, and each appears one second after the phone has looked at it or passed over it.
   std::vector<ArPlane> GroundPatchesNear(const glm::vec3& phonePosition, float radiusMetres, const SiteGround& ground);

@@ -6,7 +6,7 @@
 //   hill 3 95 70 3.4                   east and north of its top, radius, height. A hollow has a negative height
 //   house -12 8 10 9 6                 east and north of its south-west corner, size to the east and north, height
 //   table 4 2 1.2 0.8 0.75             the same numbers as for a house
-//   hedge 7 50 0.8 9 1                 the same numbers. Tracking detects nothing below the top of a hedge
+//   hedge 7 50 0.8 9 1                 the same numbers. A ray from the phone ends at the top of a hedge
 //   trench 9 -3.3 3 1.6 1.6 1.2 0.3    the same, but a depth, not a height. Then the depth and diameter of an open pipe
 //   daylight 0.2                       brightness of the street, 1 at noon
 //   kerb -30 3 60 0.3                  east and north of its south-west corner, length, width

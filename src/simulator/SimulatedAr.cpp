@@ -103,8 +103,8 @@ void SimulatedAr::Update() {
   SetState(TrackingStateFor(reason), reason);
   if (isTrackingLost) return UpdateEstimatedPose(truePose);
   _estimatedPose.reset();
-  // Adds the movement since the last tracked frame to the pose, with its drift. The frame of reference is level. Its
-  // origin and its forward direction are those of the phone when tracking started.
+  // Adds the movement since the last tracked frame to the pose, and tracking's drift. Tracking's origin and forward
+  // direction are those of the phone when tracking started, but its up direction is vertical.
   const Vector3 trueMovement =
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   const float movedMetres = glm::length(trueMovement);

@@ -77,8 +77,8 @@ double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSecon
 
 void SimulatedWalk::AddPoseChange(const std::optional<TruePose>& placedPose) {
   const double now = ElapsedSeconds();
-  // Removes poses that no sensor needs any more. While the sky is covered, keeps the poses from just before, because
-  // sensors still report their last position.
+  // Removes poses that no sensor needs any more. While the sky is covered, keeps the last poses under the open sky,
+  // because sensors still report the last position there.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
   while (_poseHistory.size() > 1 && _poseHistory[1].WalkSeconds < signalLostAt - MAX_SENSOR_DELAY)
     _poseHistory.pop_front();

@@ -35,7 +35,7 @@ class SimulatedWalk {
   // Returns the current pose. It includes the movements of the hand that holds the phone.
   TruePose CurrentPose() const { return PoseSecondsAgo(0); }
   TruePose PoseSecondsAgo(double seconds) const;
-  // Returns the current pose without the movements of the hand. Change it and pass it to PlacePhone().
+  // Returns the current pose without the movements of the hand. To move the phone, pass a changed copy to PlacePhone().
   TruePose CurrentSteadyPose() const { return SteadyPoseAt(ElapsedSeconds()); }
   double ElapsedSeconds() const;
 
@@ -46,8 +46,8 @@ class SimulatedWalk {
 
   // Covers the sky, as a bridge does, or uncovers it. Below a covered sky, receivers get no signals.
   void SetSkyCovered(bool isCovered);
-  // If the sky was covered at this time, returns when that began, else std::nullopt. Both times are seconds since the
-  // walk's start.
+  // If the sky was covered at this time, returns since when, else std::nullopt. Both times are seconds since the walk's
+  // start.
   std::optional<double> SkyCoveredSince(double walkSeconds) const;
 
   // The minimum error of all positions, as under trees or between tall houses. Receivers include it in the accuracy
@@ -93,7 +93,7 @@ class SimulatedWalk {
   GeoCoordinate _siteOrigin{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::deque<PoseChange> _poseHistory;                        // oldest first. Used by sensors that report with a delay
+  std::deque<PoseChange> _poseHistory;                        // oldest first. Sensors with a delay need older poses
   std::vector<std::pair<double, double>> _coveredSkyPeriods;  // start and end, in seconds since the walk's start
   std::vector<LeftBehindPeriod> _leftBehindPeriods;
   HandMovement _handMovement;

@@ -54,8 +54,8 @@ class SensorModel {
     double StartSeconds, EndSeconds;  // since the walk's start
     bool IsOff;
   };
-  // Returns the index of the newest measurement that has arrived. Index 0 is the measurement at the walk's start. The
-  // result is negative if none has arrived.
+  // Returns the index of the newest measurement that has arrived, or would have arrived without an interruption. Index
+  // 0 is the measurement at the walk's start. The result is negative before this measurement arrives.
   std::int64_t LastArrivedIndex() const;
   std::optional<Interruption> InterruptionAt(double walkSeconds) const;
   bool IsPositionHeld(const TruePose& pose, double secondsAgo) const;

@@ -26,7 +26,7 @@ class SimulatedPositioning {
                        std::shared_ptr<IPermissions> permissions, const SensorModel::AntennaOffset& antennaOffset = {});
 
   void Install() const;  // makes these sensors and receivers available to the application
-  void Update();         // call it once per frame, before everything else
+  void Update();         // call it at the start of each frame
 
   static void AddTo(SimulatedPhone& phone, const SensorModel::AntennaOffset& antennaOffset = {});
 

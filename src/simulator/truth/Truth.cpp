@@ -172,8 +172,8 @@ class SceneComparison {
     const Vector3 position = ToStreetPosition(_walk, point, isAltitudeAbsolute);
     return {isAltitudeAbsolute ? position : AddShownGroundHeight(position), isAltitudeAbsolute};
   }
-  // Converts a position's height above the ground to a height above the origin. While the terrain is hidden, the
-  // scene's ground is flat, at the height of the user's feet.
+  // Converts a position's height above the ground to a height above the origin. While the relief is hidden, the scene's
+  // ground is flat, at the height of the user's feet.
   Vector3 AddShownGroundHeight(const Vector3& position) const {
     const Vector3 feetPosition(_userPosition.x, 0, _userPosition.z);
     return _isSurfaceFlat ? position + UP * _walk.WithHeightAboveOrigin(feetPosition).y
@@ -275,8 +275,8 @@ class SceneComparison {
     return positions;
   }
 
-  // Returns the height of the line where, seen from above, it passes through this position. std::nullopt if it does
-  // not.
+  // Returns the line's height at the place where it passes above or below this position. std::nullopt if the line
+  // passes elsewhere.
   static std::optional<float> LineHeightAt(const std::vector<Vector3>& linePoints, const Vector3& position) {
     for (std::size_t i = 1; i < linePoints.size(); ++i) {
       const Vector3 segmentStart = linePoints[i - 1], segment = linePoints[i] - segmentStart,

@@ -45,8 +45,8 @@ struct Misplacement {
 // user has created.
 std::vector<Misplacement> MeasureMisplacements(const SimulatedWalk& walk);
 
-// Checks the shown depth of objects within 10 m of the user, and if the objects count as underground correctly. Returns
-// a description of the first clear error, or an empty text.
+// Checks objects within 10 m of the user: their shown depth, and whether they count as underground. Returns a
+// description of the first clear error, or an empty text.
 std::string FindWrongObjectInfo(const SimulatedWalk& walk);
 
 // Returns the position in a point's record: metres east, above the site's origin, and north.

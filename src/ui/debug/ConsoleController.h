@@ -1,4 +1,4 @@
-// Shows the newest log lines in front of all screens. While it is hidden, it still collects the lines of all threads.
+// Shows the newest log lines in front of other screens. While hidden, it still collects the lines of all threads.
 #pragma once
 
 #include <deque>

@@ -1,5 +1,5 @@
-// The menu for support staff. It selects what is logged and what is shown over the scene, and has the settings of the
-// scene's correctors.
+// The menu for support staff: buttons that log data or show data over the scene, and the settings of the scene's
+// correctors.
 #pragma once
 
 #include "DebugState.h"

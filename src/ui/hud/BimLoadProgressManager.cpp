@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr const char* SHOW_BAR_TIMER = "ShowBimProgressBar";
-constexpr float STRIP_BOTTOM = 14;  // distance between the progress strip and the bar's lower edge
+constexpr float STRIP_CENTRE_Y = 14;  // of the progress strip, above the bar's lower edge
 
 // Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
 ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
@@ -22,9 +22,9 @@ ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
   auto& title =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(title.Object()).FillParent(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
+  RectOf(title.Object()).FillParent(SCREEN_MARGIN, STRIP_CENTRE_Y, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
-  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_TARGET_SIZE / 2});
+  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_CENTRE_Y - TOUCH_TARGET_SIZE / 2});
   return fill;
 }
 

@@ -39,8 +39,8 @@ void InfoBubbleSwitcher::SwitchBubblesNow() {
   Execute();
 }
 
-// Shows the requested bubbles and hides all others. A requested bubble that is already visible is not hidden meanwhile,
-// as this would end the user's press on it.
+// Shows the requested bubbles and hides all others. A requested bubble that is already visible stays visible, because
+// hiding it would end the user's press on it.
 void InfoBubbleSwitcher::Execute() {
   _requestedState.HitObject = _cursorState->HitObject();
   _requestedState.IsGazingAtObject = _cursorState->IsGazingAtObject();

@@ -28,7 +28,7 @@ class InfoBubbleSwitcher : public Component {
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isPitViewOpen);
   void SwitchBubblesNow();  // shows the bubbles of the last SwitchBubble() without the delay
-  // Returns the object that the visible bubbles describe, or null.
+  // Returns the object that was under the cursor when the visible bubbles were shown, or null.
   const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }
 
  private:

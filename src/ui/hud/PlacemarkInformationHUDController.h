@@ -34,7 +34,7 @@ class PlacemarkInformationHUDController : public Component {
   void OnEndOfFrame() override;
 
  private:
-  // Return metres above the ground, so negative for underground objects; std::nullopt if no depth is shown.
+  // Return metres above the ground or, with DepthAttribute, the height in the record. Absent if no depth is shown.
   std::optional<double> GetDepth() const;
   std::optional<double> GetDataForPlacemark() const;
 

@@ -15,7 +15,7 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
-  // Shows the number of recordings that are not uploaded yet on the button for tools. Call this only once.
+  // Shows on the button for tools how many recordings are not uploaded yet. Call this only once.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }

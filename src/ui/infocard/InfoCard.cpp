@@ -74,7 +74,7 @@ std::string InfoCard::FormatValue(const std::string& value) {
                               !value.starts_with('0');
   if (!mayBeTimestamp) return value;
   const std::string date = LocalDateText(*milliseconds);
-  // A number is certainly a timestamp in two cases:
+  // A number of this length is certainly a timestamp in two cases:
   // - It has no milliseconds, like times that users enter.
   // - It has 13 digits and starts with 1, like all times from September 2001 to 2033.
   const bool isSurelyTimestamp =

@@ -11,7 +11,7 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
   AddCompanyRow(logoProvider);
-  // Enables the button for the surface offset in the scene, unless the GNSS receiver provides the heights.
+  // Enables the button for the surface offset only over the scene, and not while the GNSS receiver provides heights.
   const auto& currentOptions = _options->Options;
   const bool usesGnssHeight =
       currentOptions.GnssMode == GnssMode::ExternalOnly && currentOptions.IsGnssElevationEnabled;

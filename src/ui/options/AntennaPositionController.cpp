@@ -28,7 +28,7 @@ std::string LengthText(float metres, MeasurementSystem system) {
 
 AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
   constexpr float DIAGRAM_HEIGHT = 150, DOT_SIZE = 14;
-  // Degrees. In the diagram, the axes point to the side, forwards and up.
+  // Degrees. In the diagram, the axes for left, backwards and up lead sideways, into the picture, and up.
   constexpr std::array<float, 3> AXIS_ROTATIONS{-90, -45, 0};
   SceneObject& area = AddRectangle(list, "Diagram");
   RectOf(area).SetSizeDelta({0, DIAGRAM_HEIGHT});

@@ -40,7 +40,7 @@ class AntennaCoordinatesSystemController : public Component {
 
 class AntennaPositionController : public Component {
  public:
-  // Maximum offsets in metres along the editor's axes: to the side, forwards and up.
+  // Maximum offsets in metres along the editor's axes: to the left, backwards and up.
   static constexpr std::array<float, 3> MAX_OFFSETS{0.5f, 1.2f, 2.5f};
   AntennaPositionOffsetEvent OnAntennaPositionOffsetEvent;
 

@@ -47,7 +47,7 @@ class OptionsController : public Component {
                          std::optional<Guid> ApplicationOptionsViewModel::*customProvider);
   void OnPositionModeSwitched();
   void UpdateGnssRows();
-  // Fixes the phone's height if the phone is on a pole. Otherwise, enables the automatic height correction.
+  // Selects the fixed phone height if the phone is on a pole, otherwise the automatic height correction.
   void UpdateFixedHeightMode();
   bool IsGnssExternalOnly() const { return _options.GnssMode == GnssMode::ExternalOnly; }
 

@@ -1,4 +1,4 @@
-// The common parts and the style of all screens. Forms and texts are on a light, opaque sheet. Everything over the
+// The common parts and the style of all screens. Forms and texts are on a light, opaque sheet. Everything else over the
 // scene is on "glass": a dark, transparent panel. A canvas unit is 1/160 inch, or less on very small screens, so that
 // buttons of a fixed size fit the user's fingers.
 #pragma once

@@ -12,7 +12,7 @@
 
 namespace plom {
 
-// The position of a screen before its first animation.
+// The position of a screen before its first animation, and after ForcedStop().
 struct PositionPreset {
   float Top = 0, Bottom = 0, Left = 0, Right = 0;  // distances from the parent's edges, inwards
   Vector2 AnchorMin{0}, AnchorMax{1}, Pivot{0.5f};

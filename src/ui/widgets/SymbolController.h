@@ -27,7 +27,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Adds the four images that an AbstractSymbolController needs to the controller's object.
+// Adds the four images of a symbol controller to its object.
 void AddSymbolImages(AbstractSymbolController& symbolController);
 
 }  // namespace plom

@@ -231,6 +231,7 @@ TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanionApp) {
   EXPECT_TRUE(ReadsValidFixWithin(15));
 }
 
+// Also checks that external providers report no fix without a receiver.
 TEST_F(ReceiversTest, RetriesUntilLocationPermissionIsGranted) {
   StartPhone("site 51.5 0\n");
   for (const auto provider : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,

@@ -374,7 +374,7 @@ TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
-  // Destroys the screen when the user taps a choice, as happens after the user has selected a new language.
+  // Destroys the screen, and with it the row, when the user taps a choice. Selecting a language destroys its row, too.
   languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });
   tapFirstChoice();
   EXPECT_FALSE(Root);
