@@ -11,7 +11,7 @@ class Adjustment : public MainScenePart {
  public:
   // Handles a tap on the button "Adjust". If the scene is clearly in the wrong place, and there is an accurate fix,
   // moves the scene so that the user is at the position of this fix. Otherwise lets the user correct the scene by hand.
-  // If tracking was interrupted in the last 2 s, shows a warning instead of moving the scene.
+  // If tracking is lost, or was interrupted in the last 2 s, shows a warning instead of moving the scene.
   void AdjustCalibration();
   std::optional<GeoCoordinate> FindAccuratePosition() const;  // the user's position by GNSS, if accurate and current
   void CreateAdjustCalibrationScreen();
@@ -32,7 +32,7 @@ class Adjustment : public MainScenePart {
 
  private:
   void ConfirmScene();
-  void AutoHeightAdjustmentDone(float height);  // the measured height of the camera above the ground, in metres
+  void AutoHeightAdjustmentDone(float height);  // height: from the ground to the camera, as measured, in metres
   Routine LiftScene(float verticalDrift, float userHeight);
   void FixElevation();                 // moves the scene's ground to the user's height below the camera
   float ExpectedCameraHeight() const;  // metres above the ground: the phone's height on the pole, or the user's height

@@ -35,7 +35,7 @@ class Calibrations : public MainScenePart {
   std::optional<float> _previousUserHeight;  // restored if the calibration ends without a result
   Ref<SceneObject> _calibrationObject;
   CalibrationResult _calibrationResult;
-  bool _isHeightMessageShown = false;  // the message about the measured height appears once in a calibration
+  bool _isHeightMessageShown = false;  // the message about the measured height appears only once per calibration
 };
 
 }  // namespace plom

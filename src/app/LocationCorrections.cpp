@@ -108,7 +108,7 @@ void LocationCorrections::TrackingOriginChanged() {
 }
 
 // Called after a failed relocalisation, or when the camera has jumped. Gives the receiver 3 s to measure the user's
-// position. If there is no new fix by then, marks the position as uncertain. During this time, CheckTracking() refuses
+// position. If there is no new fix by then, marks the position as uncertain. During the wait, CheckTracking() refuses
 // the user's input in states that show and correct the scene, but not on the map or during the calibration.
 bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double RECEIVER_TIMEOUT_SECONDS = 3;

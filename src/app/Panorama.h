@@ -29,7 +29,7 @@ class Panorama : public MainScenePart {
   GeoCoordinate ActualUserLocation() const;  // the user's real location while the street view is open
 
  private:
-  void SetUserLocation(const GeoCoordinate& newLocation);  // moves the scene, or loads it if it is empty
+  void SetUserLocation(const GeoCoordinate& newLocation);  // moves the scene, or loads it if necessary
   Routine ShowPictures(MaterialPtr material, double pictureAzimuth) const;
 
   Ref<FixedLocationControl> _fixedLocation;

@@ -118,8 +118,8 @@ void SceneNotices::Update() {
     return _sceneWarning.Show(MayLackRecords() ? Localise(MISSING_RECORDS_KEY) : "");
   if (!Main().Allows(Activity::ViewingScene)) return _sceneWarning.Show({});
   const bool couldLocateByGnss = std::exchange(_couldLocateByGnss, MaySceneBeMisplaced() && CanLocateByGnss());
-  // Advises a calibration if "Adjust" cannot correct the scene. This advice stays until the scene is in the right
-  // place. Only if GNSS could not locate the user at the last update, checks again if "Adjust" can correct the scene.
+  // Advises a calibration if "Adjust" cannot correct the scene. Keeps this advice until the scene is in the right
+  // place. Exception: after an update without a position by GNSS, checks again if "Adjust" can correct the scene.
   _needsCalibration = MaySceneBeMisplaced() && ((_needsCalibration && couldLocateByGnss) || !CanAdjustScene());
   // Calls ChooseWarning() even if there is no space for a warning, because it also measures how long problems last.
   const std::string warningText = ChooseWarning().Text();
@@ -158,7 +158,7 @@ bool SceneNotices::AreToolsVisible() const {
 }
 
 // True if the current screen needs the phone's location service. False while the user fills in a note or form, and if
-// the user has chosen another receiver. Checks the state first, because there are no options before the sign-in.
+// the user has chosen an external receiver. Checks the state first, because there are no options before the sign-in.
 bool SceneNotices::NeedsLocationService() const {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();

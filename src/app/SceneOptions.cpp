@@ -25,7 +25,7 @@ void SceneOptions::OnFirstFrame() {
   applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
   using Options = ApplicationOptions;
-  // From now on, the setter applies the option each time it changes, and also when ApplyDisplayOptions() is called.
+  // Makes the setter apply the option each time it changes, and also when ApplyDisplayOptions() is called.
   const auto connectDisplayOption = [&](auto& optionChangedEvent, auto option, auto setter) {
     applyOnChange(optionChangedEvent, setter);
     _displayOptionSetters.push_back([&scene, option, setter](const Options& currentOptions) {

@@ -1,4 +1,4 @@
-// Tests calibrations in which the user corrects position and heading on the map.
+// Tests calibrations in which the user checks position and heading on a map, and may correct them.
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"

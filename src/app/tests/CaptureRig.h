@@ -97,7 +97,7 @@ class CaptureRig : public ApplicationTest {
  private:
   std::set<std::string> _shownToastTexts;  // since ClearShownToasts()
   int _startCount = 0;
-  // When WaitUntil() ends the delay of a response, on the clock of MonotonicSeconds(). 0: no response is delayed.
+  // When WaitUntil() ends the delay of a response, in monotonic seconds. 0: no response is delayed.
   double _responseDelayEndsAt = 0;
 };
 

@@ -46,7 +46,7 @@ struct DayConditions {
   double TrackingDriftSideways = 0, TrackingDriftUp = 0;  // in metres for each metre walked
   bool IsCalibrationUnattended = true;                    // calibrates without the calibration screens
   std::function<void(ApplicationOptions&)> SetOptions;    // changes the user's options before the start
-  std::string StreetLines;         // scenario lines with its location and slopes. Empty: the demo's street
+  std::string StreetLines;         // scenario lines with the street's location and slopes. Empty: the demo's street
   std::string FloorDetectionLine;  // a scenario line "floors". Empty: tracking finds all ground near the phone
   double TerrainModelError = 0;    // metres by which the terrain model is too high
   // The allowed height errors of objects, in metres. More is allowed while the relief is hidden, because the flat

@@ -77,8 +77,8 @@ bool IsTextShown(std::string_view textKey) {
                              [&](const TextGraphic* text) { return text->Text().starts_with(Localise(textKey)); });
 }
 
-// Chooses random values for all options that are switches or selections. EXCLUDED_OPTIONS would prevent the start in
-// the scene, switch on the fixed-height mode or change the kind of receiver.
+// Chooses random values for all options that are switches or selections, except EXCLUDED_OPTIONS. These would prevent
+// the start in the scene, switch on the fixed-height mode or change the kind of receiver.
 std::vector<PlannedOption> PlanOptions(Dice& dice) {
   static const std::set<std::string_view> EXCLUDED_OPTIONS{"StartState", "IsLocalAuthenticationEnabled",
                                                            "IsFixedHeightEnabled", "ExternalGnssProviderDetails"};
@@ -200,7 +200,7 @@ bool IsSceneUncertain() { return SingletonOf<PositionAccuracyManager>().IsSceneU
 
 // The user walks with the lens covered. In the mode ExternalOnly, the receiver measures the user's path. After a change
 // to the mode Internal, the receiver stays in use only for some seconds.
-TEST(RandomDays, CorrectsSceneAfterWalkWithoutTracking) {
+TEST(RandomDays, SceneIsRightAfterWalkWithoutTracking) {
   for (const GnssMode gnssMode : {GnssMode::ExternalOnly, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(gnssMode));
     RandomDay day;
@@ -494,7 +494,8 @@ TEST(RandomDays, UserPositionStaysRightDuringCalibration) {
 }
 
 // After a skipped calibration, the receiver corrects the position at once, but the heading only while the user walks.
-TEST(RandomDays, SceneStaysUncertainAfterSkippedCalibration) {
+// Until then, the scene must count as uncertain.
+TEST(RandomDays, WalkCorrectsHeadingAfterSkippedCalibration) {
   RandomDay day({.IsCalibrationUnattended = false});
   const auto skipCalibration = [&] {
     day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
@@ -569,7 +570,7 @@ TEST(RandomDays, GasMainsMoveWithStreet) {
   EXPECT_EQ(day.FindSceneError(), "");
 }
 
-// The receiver connects only after the scene was loaded with the heights of the terrain model, and after the
+// The receiver connects again only after the scene was reloaded with the heights of the terrain model, and after the
 // fixed-height mode was switched on.
 TEST(RandomDays, GasMainsKeepMeasuredHeightWithoutSatellites) {
   for (const float phoneHeight : {1.5f, 0.6f}) {

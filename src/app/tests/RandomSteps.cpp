@@ -500,7 +500,7 @@ void SendObject(RandomDay& day, PlacemarkCreationMenuController& objectForm) {
 // button, which moves the object to the user.
 void SaveObject(RandomDay& day, Dice& dice) {
   const std::string templateName = dice.OneOf<std::string>({"Hydrant", "Joint", "Gas valve"});
-  Walk(day, dice, 10);  // away from a trench, because the object would be placed on the floor of the trench
+  Walk(day, dice, 10);  // away from a trench; otherwise, the object would be placed on the trench's floor
   PlacemarkCreationMenuController& objectForm = OpenObjectForm(day, templateName);
   TruePose pose = day.PhonePose();
   day.Wait(1);
@@ -582,7 +582,7 @@ void MoveValve(RandomDay& day, Dice& dice) {
       nearestValve = placemark;
   const PlacemarkPtr record = nearestValve->PlacemarkViewModel;
   const std::string id = record->Id;
-  // Walks away from a trench, because an object that the user has created would be placed on the floor of the trench.
+  // Walks away from a trench. Otherwise, an object that the user has created would be placed on the trench's floor.
   if (record->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
   // Selects the valve by its id, because its placemark may have been reloaded during the walk.
   SingletonOf<IPlacemarksManager>().SelectPlacemark(record->DataSourceId, id);
@@ -972,7 +972,7 @@ void WalkOnStairs(RandomDay& day, Dice& dice) {
   }
   simulatedAr.LeaveVehicle();
   simulatedAr.RemoveVehicle();
-  // Walks on, because height errors of less than a stair are corrected only while the user walks.
+  // Walks on, because height errors smaller than one stair are corrected only while the user walks.
   const Vector3 stairFoot = day.PhonePose().Position;
   day.WalkTo(stairFoot.x + (stairFoot.x > 3 ? -3 : 3), stairFoot.z);
 }

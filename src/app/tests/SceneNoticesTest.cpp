@@ -329,7 +329,7 @@ TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "");
 
-  // In a trench, the pole's height must still cause no warning.
+  // The right pole height must cause no warning in a trench, either.
   day.WalkTo(5, 69);
   day.WalkTo(9, 69);
   TruePose pose = day.PhonePose();
@@ -516,8 +516,8 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 1);
 }
 
-// The scene has followed the receiver, so it is wrong for the user. The phone's own positions are too inaccurate to
-// detect that, but the user must still be warned.
+// The scene has followed a receiver that was left behind, so the scene is in the wrong place. The phone's own positions
+// are too inaccurate to detect that, but the user must still be warned.
 TEST(SceneNotices, WarnsAfterSwitchToInaccuratePhonePositions) {
   RandomDay day({.ReceiverFlags = "", .LocationServiceTraits = "60 0.5 1"});
   day.WaitForScene();

@@ -564,7 +564,7 @@ class RoughDayTest : public SignInTest {
   std::string _activeTeam;
   std::set<std::string> _requestedTeams;   // by links and in the company menu, since the last change of _activeTeam
   std::string _demoUserTeam;               // the team of the identity "demo"
-  std::set<std::string> _signInLinkTeams;  // the phone stores the identities of these links
+  std::set<std::string> _signInLinkTeams;  // teams of links whose identities the phone stores
   // Teams that may become active although nobody has requested them: the office has moved the user, or the stored user
   // replaces a guest.
   std::set<std::string> _fallbackTeams;
