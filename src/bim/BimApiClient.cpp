@@ -51,7 +51,7 @@ Async<T> SendAndParse(RestClient client, RestRequest restRequest, std::stop_toke
 }
 
 // Requests the nodes of these scene layers. Sends several requests for many layers, as some servers refuse URLs of
-// 2,048 characters or more. If the NodeType in its metadata is missing or unknown, returns a node without metadata.
+// 2,048 characters or more. A node is returned without its metadata if Metadata->NodeType is missing or unknown.
 Async<std::vector<BimNodeViewModel>> RequestNodes(RestClient client, RestRequest restRequest,
                                                   std::vector<Guid> sceneLayers, std::stop_token stop) {
   constexpr std::size_t MAX_LAYERS_PER_REQUEST = 30;

@@ -76,7 +76,7 @@ class BimDataProgressTracker : public Subscriber {
   BimSourceProgressTrackerPtr CreateSourceTracker(const BimSourceViewModel& source,
                                                   const std::vector<BimNodeViewModel>& nodes);
   BimSourceProgressTrackerPtr GetSourceTracker(const std::string& sourceSlug) const;  // nullptr if unknown
-  // Call it when each source's list of nodes has been loaded or has failed. The load cannot complete earlier.
+  // Call it when each source's list of nodes was loaded or has failed. Before this, only CancelLoad() ends the load.
   void CompleteSetup();
   void CancelLoad();  // cancels all sources
   bool IsCompleted() const { return _isCompleted; }

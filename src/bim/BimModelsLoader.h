@@ -37,7 +37,7 @@ class BimModelsLoader : public Component {
   void ClearAllModels();
 
   // Shows, hides and loads models when the user selects other layers, until StopSceneLayerHandlers(). Has no effect
-  // before the first load. If updateLayersState is true, also applies the current selection at once.
+  // before the scene's first load. If updateLayersState is true, also applies the current selection at once.
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayerHandlers();
   void ChangeSurfaceShadingType(SurfaceShadingType newShadingType);

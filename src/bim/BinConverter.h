@@ -112,11 +112,11 @@ class VertexBudget {
 };
 
 // Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones.
-// Otherwise, transparent triangles would hide objects behind them. An empty list of descriptions means plain surfaces.
+// Otherwise, transparent triangles would hide objects behind them. If `descriptions` is empty, all surfaces are plain.
 void SplitTransparentTriangles(MeshData& meshData, std::vector<MaterialDescription>& descriptions);
 
 // Removes each triangle and line with a vertex that is invalid or more than 1,000 km from the origin. Returns false if
-// no triangles and lines are left.
+// this removes all triangles and lines.
 bool RemoveInvalidPrimitives(MeshData& meshData);
 
 // Creates a mesh. Checks its vertices, adds missing normals and texture coordinates, and marks the edges of the

@@ -174,7 +174,7 @@ void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vec
   }
 }
 
-// Returns the triangles or lines of a primitive, without points. Reverses the triangles, as the file's triangles are
+// Returns the triangles or lines of a primitive. Leaves out points. Reverses the triangles, as those in the file are
 // counter-clockwise.
 Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t positionAccessor,
                                const std::optional<DecompressedMesh>& decompressedMesh) {

@@ -6,7 +6,9 @@ namespace plom {
 namespace {
 
 constexpr int MAX_NESTING_DEPTH = 100;
-constexpr double MAX_PART_DISTANCE = 1e8;  // metres; limit for a part's distance from the model's origin plus its scale
+// Limit for a part's scale plus the distance of its origin from the model's origin in metres. The distance is 0 if the
+// part's origin was moved to the model's origin: see ParentPart.
+constexpr double MAX_PART_DISTANCE = 1e8;
 constexpr double MAX_EXACT_DISTANCE = 20'000;            // metres; up to this distance, float is exact to a millimetre
 constexpr std::uint32_t INSTANCE_COST_IN_VERTICES = 12;  // each instance of a mesh counts as this many vertices
 

@@ -40,7 +40,7 @@ class MeshBuilder : public Component {
   const Dependencies _dependencies;
   const FrameBudget _frameBudget;
   std::optional<BaseBinConverter::QueuedChunk> _currentChunk;  // the chunk that is being built
-  std::vector<Ref<SceneObject>> _builtObjects;  // objects of the meshes in _currentChunk that are already built
+  std::vector<Ref<SceneObject>> _builtObjects;                 // objects that were already created for _currentChunk
 };
 
 }  // namespace plom

@@ -33,7 +33,7 @@ class ModelTextures {
     int RemainingHalvings = 0;
     bool IsReady = false;
     std::shared_ptr<Job<std::shared_ptr<PreparedImage>>> PreparationJob = {};
-    int PreparedHalvings = 0;  // how often PreparationJob halves the image
+    int PreparedHalvings = 0;  // how many times PreparationJob halves the image
 
     std::int64_t ByteCountAfter(int halvings) const;
   };

@@ -13,7 +13,7 @@ struct HeightReference {
   Ref<SceneObject> Root;
   Ref<ISurfacePointDetector> Surface;
   Event<>* SurfaceChanged = nullptr;  // null if the surface never changes
-  // Assumed height of the surface above the root in metres, used while its real height is unknown, for example outside
+  // Assumed height of the surface above the root in metres, used until its real height is known, for example outside
   // the loaded terrain.
   float DefaultSurfaceHeight = 0;
 

@@ -1,6 +1,6 @@
-// Components that show the depth and the outline of a placemark while the user aims at it or at its mark on the ground.
-// The depth of a pipe or cable is that of its top, the depth of a manhole that of its bottom. Placemarks without a
-// recorded height show no depth.
+// Components that show the depth of a placemark while the user aims at it or at its mark on the ground. While the user
+// aims at the placemark itself, they also show its outline. The depth of a pipe or cable is that of its top, the depth
+// of a manhole that of its bottom. Placemarks without a recorded height show no depth.
 #pragma once
 
 #include "HoverHelper.h"

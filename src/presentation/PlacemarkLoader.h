@@ -9,8 +9,8 @@
 
 namespace plom {
 
-// The objects of a new placemark. They have no parent: the caller must set it. y = 0 is the height of the camera at the
-// start of the scene. The ground is lower by UserHeight().
+// The objects of a new placemark. They have no parent: the caller must set it. Their y is relative to the terrain's
+// root, or to the ellipsoid's root for an object with an absolute height.
 struct LoadedPlacemarkParts {
   Ref<SceneObject> PlacemarkContainer;
   Ref<SceneObject> Projection;  // the mark on the ground

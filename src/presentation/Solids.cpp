@@ -83,7 +83,7 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
 MeshData CreateConvexHull(const std::vector<Vector3>& points) {
   constexpr float TOLERANCE = 1e-4f;
   std::vector<Face> faces;
-  std::vector<Vector3> finishedNormals;  // outward normals of the sides that are in faces already
+  std::vector<Vector3> finishedNormals;  // outward normals of the sides that were added to faces
   for (std::size_t i = 0; i < points.size(); ++i)
     for (std::size_t j = i + 1; j < points.size(); ++j)
       for (std::size_t k = j + 1; k < points.size(); ++k) {

@@ -8,7 +8,7 @@ namespace plom {
 
 class TubeTooltipController : public Component, public IFocusListener {
  public:
-  // The component must be on the common parent of the pipe and its mark. columnDistance is in metres.
+  // The component must be on the parent of the pipe. columnDistance is in metres.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);
   void OnFocusEnter() override { ShowOrHideTooltipAfterDelay(true); }
   void OnFocusExit() override { ShowOrHideTooltipAfterDelay(false); }

@@ -72,7 +72,7 @@ void VertexRenderer::Rebuild() {
 
 void VertexRenderer::OnEndOfFrame() {
   if (_meshJob && !_meshJob->IsDone()) return;
-  SetEnabled(false);  // no more calls of OnEndOfFrame() until Rebuild()
+  SetEnabled(false);  // OnEndOfFrame() is only called while the component is enabled
   if (Object().IsBeingDestroyed()) return;
   if (_meshJob) Show(std::exchange(_meshJob, nullptr)->Result());
   if (!std::exchange(_needsRebuild, false)) return;

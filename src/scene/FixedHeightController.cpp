@@ -37,9 +37,9 @@ void FixedHeightController::OnCreated() {
 }
 
 // Called when the receiver's heights are no longer used. From then on, objects with an absolute height move with the
-// scene. If the user has bent down, the scene is too low now, and will rise when the user stands up. So this function
-// first lowers these objects by the same distance. This is not needed with a pole, because the ground is at its true
-// height then.
+// ground. If the user has bent down, the ground is too low now, and will rise when the user stands up. So this function
+// lowers these objects by the same distance, to let them rise to their true height. This is not needed with a pole,
+// because the ground is at its true height then.
 void FixedHeightController::LowerEllipsoidalRoot() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();

@@ -459,10 +459,10 @@ Routine PlacemarksManager::RetryStaleLayers() {
   }
 }
 
-// Loads the stale ones of these layers in one request. If the response is incomplete, loads each half of them
-// separately, and so on down to single layers, to find the layers whose source is unavailable. While all stale layers
-// are known to have no available source, sends only the first request. As soon as its response has records of such a
-// layer again, the search in halves starts anew.
+// Loads the stale ones of these layers in one request. If the response is incomplete, loads them again in two groups,
+// and so on down to single layers, to find the layers whose source is unavailable. If all stale layers are already
+// known to have no available source, sends only the first request, unless its response has records of a layer that had
+// none before.
 Routine PlacemarksManager::LoadLayersInHalves(std::vector<Guid> layers) {
   const auto isLayerUpToDate = [&](const Guid& id) { return !FindLayer(id) || !FindLayer(id)->IsStale; };
   const auto layerHasRecords = [&](const Guid& id) { return !_loadingManager->IsMissingInResponse(id); };

@@ -133,7 +133,7 @@ TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
   }
 }
 
-// Loads the street of the demo site whose records have the same errors as those of real companies.
+// On this street of the demo site, the records have errors that also occur in the records of real companies.
 TEST_F(SceneTest, ShowsRecordsThatContainErrors) {
   SceneLoadRequest request = LoadRequestAtSite();
   const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);

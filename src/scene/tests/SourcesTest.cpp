@@ -4,9 +4,9 @@
 namespace plom {
 namespace {
 
-// There are 70 layers. Each has one pipe, except for one layer with two pipes. The source "works" has the pipes of ten
-// layers, and one of these two pipes. The source "canal" has the pipes of three layers. Each other layer has its own
-// source. In every seventh layer, the pipe is far from the site.
+// There are 70 layers with one pipe each, but layer l9 has two. The source "works" has the pipes of ten layers, and one
+// of the two pipes in l9. The source "canal" has the pipes of three layers. Each other layer has its own source. In
+// every seventh layer, the pipe is far from the site.
 constexpr int LAYER_COUNT = 70, CANAL_LAYER_COUNT = 3;
 constexpr int PIPE_COUNT = 61, WORKS_PIPE_COUNT = 9, CANAL_PIPE_COUNT = 2;  // numbers of pipes near the site
 
