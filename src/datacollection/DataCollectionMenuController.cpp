@@ -112,8 +112,8 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
-  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixStillUsable(), otherwise at the user. At the
-  // fix, the object's altitude comes from the fix, too, because the scene may not use the receiver's heights yet.
+  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixStillUsable() are true, otherwise at the user.
+  // At the fix, its altitude comes from the fix, too, because the scene may not use the receiver's heights yet.
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData initialData{{userLocation.Latitude, userLocation.Longitude, 0},
                           canPlaceAtFix,
@@ -222,7 +222,7 @@ void DataCollectionMenuController::ReloadLayer() const {
   SingletonOf<IPlacemarksManager>().ReloadLayer(_currentTemplate->Template->SceneLayer);
 }
 
-// Reloads the templates after a failure, because the office may have changed the attributes. Then updates the form.
+// Reloads the templates after a failure or timeout: the office may have changed the attributes. Then updates the form.
 void DataCollectionMenuController::ReloadTemplates() {
   if (_createdObject) return;
   auto reloadTask = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));

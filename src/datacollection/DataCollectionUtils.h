@@ -23,7 +23,7 @@ struct DataCollectionUtils {
   static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
   // True if a fix can still be used for the receiver's current position. One of these conditions is enough:
-  // - Tracking has neither jumped nor been interrupted since the fix.
+  // - Tracking has neither jumped nor started again since the fix. Tracking may be lost now.
   // - Tracking is usable now, and the receiver is not on a pole.
   // - Tracking is usable now, and has not been interrupted since the fix. It may have jumped.
   static bool IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole);

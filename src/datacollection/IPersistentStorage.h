@@ -1,5 +1,5 @@
-// Stores entries of one type in a file, separately for each company and team. All functions use the active company and
-// team.
+// Stores entries of one type in a file. If a storage has separate entries for each company and team, all its functions
+// use the active company and team.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@ class IPersistentStorage {
   virtual ~IPersistentStorage() = default;
 
   virtual bool IsStorageNullOrEmpty() const = 0;
-  // The next three functions return false if nothing was added, removed or written.
+  // AddToStorage() and RemoveFromStorage() return false if they refuse the entry, SaveStorage() if it writes no file.
   virtual bool AddToStorage(const T& entry) = 0;
   virtual bool RemoveFromStorage(const T& entry) = 0;
   virtual bool SaveStorage() = 0;

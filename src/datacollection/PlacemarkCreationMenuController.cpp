@@ -317,7 +317,7 @@ void PlacemarkCreationMenuController::StopAiming() {
   if (IsPoint() && AimButton->GetStateButton()) AimButton->OnClickButtons();
 }
 
-// Moves the pointer to the receiver's fix. If there is no external receiver, or if its fix is not accurate enough,
+// Moves the pointer to the receiver's fix. If there is no external receiver, or if its fix is too old or inaccurate,
 // moves the pointer to the user. If a tracking problem makes the new position unreliable, shows a message, and the
 // pointer stays where it is.
 void PlacemarkCreationMenuController::GPSLocationRequested() {

@@ -116,7 +116,7 @@ bool PointerPlacementController::IsPointerStationary() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
 
-// True if the scene may be in the wrong place, and the user has not confirmed the scene since tracking was interrupted.
+// True if the scene may be in the wrong place, and the user has not confirmed the scene since tracking last started.
 // An uncertain heading counts only if the pointer's position depends on the heading: after a drag, after aiming with
 // the camera, and for existing objects. With AutoPlacementControl, the heading never counts.
 bool PointerPlacementController::IsSceneUncertain() const {

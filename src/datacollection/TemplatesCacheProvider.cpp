@@ -33,7 +33,7 @@ struct TemplatesCacheProvider::Cache {
   std::map<std::string, Templates> LoadedTemplates;
   std::set<std::string> LoadingKeys;
 
-  // Marks the templates with this key as being loaded. The destructor also removes the mark if the loading routine is
+  // Marks the templates with this key as being loaded. The destructor removes the mark, even if the loading routine is
   // stopped.
   class LoadingMark {
    public:

@@ -175,8 +175,8 @@ GeoCoordinate MapManager::PhonePositionFrom(const GnssData& fix) const {
   return SingletonOf<PhoneLocator>().LocatePhone(fix).IgnoreAltitude();
 }
 
-// Returns the best estimate of the user's position. If there is no estimate, calculates the position from the camera's
-// place in the scene.
+// Returns the best estimate of the user's position. If neither the scene nor a fix is reliable, returns the user's
+// position in the scene.
 GeoCoordinate MapManager::UserPosition() const {
   const LocationEstimate estimate = LocateUser();
   return estimate.Source == LocationSource::None ? _userLocationManager->GetUserLocation() : estimate.Position;

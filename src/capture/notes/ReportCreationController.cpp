@@ -330,8 +330,8 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   co_yield sending;
 }
 
-// Waits until the note's video is complete. Throws if the video has failed, but HandleFinishedVideo() shows the message
-// about this failure.
+// Waits until the note's video is complete. Throws if the video has failed. HandleFinishedVideo() has then already
+// shown a message.
 Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
   const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};

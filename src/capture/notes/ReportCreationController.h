@@ -127,7 +127,7 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until the last one is complete
+  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until a later one is complete
   Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
   double _videoStartedAt = 0;

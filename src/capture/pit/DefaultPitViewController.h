@@ -1,5 +1,5 @@
 // Draws the virtual pit, through which the user sees pipes below the ground. The pit's size and position are in
-// ScenePit::Configuration. The pit turns with the camera, so that the user always sees the same side.
+// ScenePit::Configuration. When the user walks round the pit, it turns, so that the user always sees the same side.
 #pragma once
 
 #include "ApplicationOptions.h"

@@ -35,7 +35,7 @@ MeshPtr CreateWall(bool hasBottom) {
   if (hasBottom) {  // the front faces of the bottom point down, so the user sees its back faces
     const auto centreVertex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.emplace_back(0, BOTTOM_HEIGHT, 0);
-    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a transparent point of the grid texture: the bottom has no grid
+    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a transparent point of the grid texture, except for a few pit sizes
     for (int segment = 0; segment <= CIRCLE_SEGMENT_COUNT; ++segment) {
       const Vector2 point = PointOnCircle(segment);
       mesh.Positions.emplace_back(point.x, BOTTOM_HEIGHT, point.y);

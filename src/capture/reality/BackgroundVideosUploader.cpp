@@ -18,8 +18,8 @@ struct MediaKind {
 constexpr MediaKind VIDEO_KIND{"QuorvProcess", "video/mp4"}, MODEL_KIND{"DataSourceFile ", "text/plain"};
 
 // Returns the URL of the uploaded file: the part after "?uri=" of the URL that the media service has returned. Throws
-// std::runtime_error if this part is missing: a recording that is registered without it would be deleted from the
-// phone, and nobody could find its file.
+// std::runtime_error if the returned URL has no query: a recording that is registered without its file's URL would be
+// deleted from the phone, and nobody could find its file.
 std::string FileUrlOf(const std::string& returnedUrl) {
   const auto queryStart = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
   const std::string url = queryStart == std::string::npos ? "" : Replace(returnedUrl.substr(queryStart), "?uri=", "");

@@ -19,8 +19,8 @@ class BackgroundVideosUploader : public Component {
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
   void CancelCurrentUploading();  // does not stop a registration that has started
-  // Cancels the current upload and empties the queue. Call this when the user or team changes. When the team is
-  // selected again, RealityCapturesUploadHistory queues the team's unfinished uploads again.
+  // Interrupts the current upload, but not a registration, and empties the queue. Call this when the user or team
+  // changes. When the team is selected again, RealityCapturesUploadHistory queues its unfinished uploads again.
   void StopAllUploadings();
   bool AreAllVideosUploaded() const { return _queuedCaptures.empty() && !_currentUpload; }
 

@@ -111,7 +111,7 @@ class RealityCaptureMenuController : public Component {
   bool _isRecordingVideo = false, _isScanning = false;
   double _videoStartedAt = 0;
   std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the current or last video
-  bool _hasRequiredFix = true;  // false after a sample without the fix that ExternalOnly requires, until the warning
+  bool _hasRequiredFix = true;  // false if the last sample lacks the fix for ExternalOnly; the warning sets it to true
   double _secondsWithoutGnss = 0;
 };
 

@@ -25,7 +25,7 @@ class CaptureLocator : public Component {
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
   void Locate(Listener listener);
   void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
-  // Call it in each frame of a video, because the limits of time and distance count from the end of the video.
+  // Call this regularly during a video, because the limits of time and distance count from the end of the video.
   void UpdateCapturePose();
 
   void OnCreated() override;
@@ -43,7 +43,7 @@ class CaptureLocator : public Component {
   // A photo, video or scan whose position may still be corrected.
   struct PendingCapture {
     Listener OnLocated;
-    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture, or in the video's last frame
+    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture, or at the end of the video
     Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
     double Heading;                                // the phone's heading in the scene at the capture, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since

@@ -30,8 +30,8 @@ class TileProvider : public Component {
   float UpdateInterval = 0.33f;  // seconds
   // In tile widths. Tiles farther than this from the centre of the view are destroyed, unless the view needs them.
   int CleanRadius = 3;
-  // Maximum count of tiles that are kept although the view does not need them. Those not seen for longest are destroyed
-  // first.
+  // Maximum count of tiles that are kept although the view does not need them. The tiles that were seen least recently
+  // are destroyed first.
   std::size_t MaxCachedTiles = 12;
   bool ClearObsoleteZoomLvlPlacemarks = false;  // if true, tiles of other zoom levels lose their placemarks
   Ref<SceneObject> TileContainer;               // moves with the map
@@ -40,7 +40,7 @@ class TileProvider : public Component {
   Ref<plom::RectTransformer> RectTransformer;
 
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
-  MapTileLoadedEvent TileUnloadedEvent;  // ClearObsoleteZoomLvlPlacemarks has removed a tile's placemarks
+  MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, see ClearObsoleteZoomLvlPlacemarks
 
   // Removes all tiles, and prepares a new map at the centre of the view. StartProcess() starts loading its tiles.
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,

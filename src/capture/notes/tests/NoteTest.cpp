@@ -262,7 +262,7 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
   auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
   const auto fixAt = [](double north) {
     GnssMetaInfo fixInformation;
@@ -308,7 +308,7 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   auto& receiver = scene.Add<TestReceiver>();
   auto& compass = scene.Add<TestCompass>();
   auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250;
   const auto setFix = [&](double north, double accuracy) {
     receiver.Fix =

@@ -291,7 +291,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
 // The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
 TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   accuracyManager.MarkSceneReliable();
   accuracyManager.MarkPositionUncertain();
   for (const double metresDriven : {0, 250}) {

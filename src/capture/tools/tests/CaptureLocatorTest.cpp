@@ -27,7 +27,7 @@ struct CaptureLocatorTest : PlomTest {
     Receiver = &scene.Add<TestReceiver>();
     Compass = &scene.Add<TestCompass>();
     AccuracyManager = &scene.Add<PositionAccuracyManager>();
-    AccuracyManager->SetEnabled(false);  // no rating of fixes: only the test decides if the scene is reliable
+    AccuracyManager->SetEnabled(false);  // only the tests decide if the scene is reliable
     AccuracyManager->MarkSceneReliable();
     Locator = &scene.Add<CaptureLocator>();
     Rig.RunFrames();
@@ -115,7 +115,7 @@ TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
 }
 
 // The headings of the scene and the compass differ by 40 degrees. In the cases with GNSS, the scene's position is wrong
-// by 250 m. At the end of each case, a fix or a calibration gives reliable values for the first time.
+// by 250 m. At the end of each case, the first fix arrives, or the user calibrates the scene.
 TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
   enum Source { Gnss, Calibration };
   const struct {

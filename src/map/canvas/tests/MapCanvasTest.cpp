@@ -301,7 +301,7 @@ TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
 }
 
 // Old tiles must stay on the map without a network, because they could not be loaded again.
-TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
+TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesOldTiles) {
   DisablePictures();
   OpenMap();
   Wait(2);
