@@ -37,7 +37,7 @@ class CompasController : public Component {
 
   const LogPtr _log;
   Ref<SceneObject> _cameraTransform;
-  std::optional<float> _rotation;  // rotation of the scene's origin that the compass shows now
+  std::optional<float> _rotation;  // value of GetOriginRotation() that the compass shows now
 };
 void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 

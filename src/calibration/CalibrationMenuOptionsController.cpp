@@ -35,8 +35,8 @@ void CalibrationMenuOptionsController::FillProviderChoices() {
     }
 }
 
-// Returns the index of the provider in the options. If this is a custom provider that the company no longer has,
-// returns the index of the standard provider chosen before.
+// Returns the index of the provider that the user has chosen. If this is a custom provider that the company no longer
+// has, returns the index of the standard provider chosen before.
 int CalibrationMenuOptionsController::ChosenProviderIndex() const {
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   const auto customProvider = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));

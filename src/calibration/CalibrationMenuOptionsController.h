@@ -9,7 +9,7 @@ namespace plom {
 class CalibrationMenuOptionsController : public Component {
  public:
   Ref<OptionWithDialog> PortraitProviderOption, LandscapeProviderOption;
-  Event<MapProvider> MapProviderChangedEvent;  // raised after each choice. Read custom providers from the options
+  Event<MapProvider> MapProviderChangedEvent;  // raised after each choice. A custom provider is only in the options
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 

@@ -1,5 +1,5 @@
-// Draws placemarks on the calibration map, by which the user recognises the site. The organisation has selected these
-// placemarks.
+// Draws placemarks on the calibration map, so that the user recognises the site. Draws only the types of objects that
+// the organisation has selected for this map.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"

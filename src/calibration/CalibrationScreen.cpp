@@ -282,8 +282,8 @@ void ArrangeByOrientation(SceneObject& object,
                                                                 [arrangeNow](ScreenOrientation) { arrangeNow(); });
 }
 
-// Puts the object at the top of the screen: in the middle in portrait, and farther left in landscape, because the
-// middle is for the path ahead.
+// Puts the object at the top of the screen: in the middle in portrait, and farther left in landscape, so that the path
+// ahead stays visible.
 void MoveLeftInLandscape(SceneObject& object) {
   ArrangeByOrientation(object, [](RectTransform& transform, bool isPortrait) {
     const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);

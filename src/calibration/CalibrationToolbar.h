@@ -62,7 +62,7 @@ class ToolbarOrientationAdapter : public Component {
   void SetDirectionButtonsState(DirectionCalibration method);  // shows the button that switches to the other method
   void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
-  // Sets where the button is that turns the map: in its default position, or in the middle (only in portrait).
+  // Moves the turn-map button: to its default position, or to the middle (only in portrait).
   void SetPlomCalibrationPosition(bool isDefaultPosition);
   bool IsTurnMapButtonAtDefault() const { return _isDefaultPosition; }
 

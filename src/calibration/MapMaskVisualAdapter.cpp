@@ -152,8 +152,8 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
   }
 }
 
-// Stores the map's rotation after a touch. If tracking does not work, the camera's heading is unknown, so a rotation by
-// the user is ignored.
+// Stores the map's rotation after a touch, but a zoom does not replace a rotation by the user. If tracking does not
+// work, the camera's heading is unknown, so a rotation by the user is ignored.
 void MapMaskVisualAdapter::StoreMapRotation() {
   const bool hasUserTurnedMap = std::exchange(_isUserTurningMap, false), isTracking = IsTrackingUsable();
   const float mapRotation = MaskedMap->Get<RectTransformer>()->RotationTransform->LocalEuler().z;

@@ -109,8 +109,8 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Exit(createMenuAction(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // From now on, MoveMapWithUser() computes the user's path from the map's rotation. If the path until now comes from
-    // the scene's heading, which is more reliable, a new path starts here. So the old path is not computed again.
+    // In this step, MoveMapWithUser() uses the map's rotation as the user's heading. If it has used the scene's heading
+    // until now, which is more reliable, a new path starts here, so that the old path keeps its direction.
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
@@ -182,8 +182,8 @@ void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, 
   ShowApproximatePosition(position);
 }
 
-// Moves the map to better fixes while the user has not touched the map. Checks this repeatedly, because the first fix
-// may arrive some time after the phone is unlocked.
+// Moves the map to fixes that are better than its position, while the user has not touched the map. Repeats this,
+// because the first fix may arrive late, for example after the phone was unlocked.
 Routine MobileCalibrationManager::MoveMapWithFixes() {
   constexpr double FIX_UPDATE_SECONDS = 0.5;
   // Waits for the first step, because the position step resets the map's rotation when it starts.
@@ -216,7 +216,7 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
 // Ignores the fix if the scene's position is reliable, except at the first calibration. Otherwise, moves the map to the
 // fix in two cases:
 // - The map's position is only a default location, or comes from an unreliable fix or estimate.
-// - The fix contradicts the map's position: the distance is greater than the possible errors.
+// - The phone can be located by the fix, and is farther from the map's position than the possible errors.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate phonePosition = PhonePosition(fix);

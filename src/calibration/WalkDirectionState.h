@@ -26,14 +26,14 @@ struct WalkDirectionState {
   std::string InvalidReason = "Initial state";
   double Azimuth = 0;  // heading of the camera, not normalised to a range
   double Bearing = 0;
-  double BearingError = 0;
+  double BearingError = 0;  // ratio, see DirectionDetectorMath::Result
   double BearingDistanceRms = 0;
   double BearingSigmaError = 0;
   double BearingAccuracy = 0;
   plom::BearingQuality BearingQuality = plom::BearingQuality::Good;
   float LastCameraDirection = 0;
-  double CameraBearing = 0;  // clockwise from the world's z axis
-  double CameraBearingError = 0;
+  double CameraBearing = 0;       // clockwise from the world's z axis
+  double CameraBearingError = 0;  // ratio, like BearingError
   double CameraBearingDistanceRms = 0;
   double CameraBearingSigmaError = 0;
   double CameraBearingAccuracy = 0;

@@ -35,7 +35,7 @@ class WorldDirectionCalibrationController : public Component {
   BooleanEvent DetectionDirectionStateEvent;  // false while the walk waits for the receiver, otherwise true
   plom::DetectedDirectionEvent DetectedDirectionEvent;
 
-  // Throws std::invalid_argument if TimeMachine, GnssManager or NotificationManager is missing.
+  // Throws std::invalid_argument if a service is missing. Does not check DebugState.
   void Init(const WalkServices& services);
   void StartDetection();
   void StopDetection();

@@ -131,7 +131,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void StartValidationTimeout();
   void StopValidationTimeout();
   void EnterConnectedState();
-  void StartConnectionCheck();  // calls ReconnectIfRequired() every 7 s
+  void StartConnectionCheck();  // stores the connected device, and calls ReconnectIfRequired() every 7 s
   void NotifyAboutConnection();
   void StopConnectionCheck();
   void ClearFixAndDevice();

@@ -16,7 +16,7 @@ class HeightDetector {
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1;
   using HeightQuery = std::function<Task<float>(const GeoCoordinate& location)>;
 
-  // heightKind: what log messages call the requested height.
+  // heightKind: names the requested height in log messages.
   HeightDetector(HeightQuery requestHeight, Component* host, int timeoutSeconds, LogPtr log, std::string heightKind);
 
   // Yields the cached height in metres. If there is none yet, waits for the response, and yields 0 after a failure or a

@@ -166,7 +166,7 @@ const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
 }
 
 // Restarts the detection if another receiver has connected, because it may be in another place. If the same receiver
-// connects again, the detection continues: the receiver should still be where it was when the connection ended.
+// connects again, the detection continues as if the connection had never been lost.
 void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
   if (status == GnssStatus::Disconnected || !UsesExternalReceiver()) return;
   const std::string receiverId = _gnssManager->GetConnectedDevice().Id;

@@ -44,8 +44,8 @@ class PhoneLocator : public Component {
   // Call this when the user's position has become reliable. Compares it with the receiver's position. If the two
   // positions are far apart, and it is unknown if the user has the receiver, MustIgnoreReceiver() returns true.
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
-  // Call this regularly. Repeats the comparison of OnLocationConfirmed() if the receiver had no valid fix then, or if
-  // another receiver has connected since.
+  // Call this regularly. Repeats the comparison of OnLocationConfirmed() if the receiver had no valid fix then, if
+  // another receiver has connected since, or after OnPreviewCancelled().
   void CompareReceiverWith(const GeoCoordinate& userPosition);
   // Like OnLocationConfirmed(), for a position that the user is still choosing on the map.
   void OnLocationPreviewed(const GeoCoordinate& userPosition);

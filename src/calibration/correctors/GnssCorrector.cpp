@@ -43,8 +43,8 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 bool GnssCorrector::TryAcceptFix(const GnssData& fix, const GeoCoordinate& userLocation, std::optional<double> accuracy,
                                  const Vector3& axes) {
   constexpr double ALWAYS_ACCEPTED_ACCURACY = 0.1;  // metres; fixes with a better accuracy are always accepted
-  constexpr double DRIFT_PER_METRE = 0.05;    // error per walked metre, as by a heading that is wrong by 3 degrees
-  constexpr double CONTRADICTION_FACTOR = 4;  // errors above this multiple of the accuracy contradict the scene
+  constexpr double DRIFT_PER_METRE = 0.05;          // error per walked metre, as if the heading were wrong by 3 degrees
+  constexpr double CONTRADICTION_FACTOR = 4;        // a fix that is this many accuracies away contradicts the scene
   const Vector3 cameraPosition = _camera->Position();
   const double stableTrackingSince = _trackingWatch->StableTrackingSince();
   const auto sceneErrorAt = [&](const GeoCoordinate& location, const Vector3& point) {
@@ -53,7 +53,7 @@ bool GnssCorrector::TryAcceptFix(const GnssData& fix, const GeoCoordinate& userL
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // ignores the estimate, as the receiver may be more accurate
   if (accuracy && _lastAcceptedFix && _lastAcceptedFix->StableTrackingSince == stableTrackingSince &&
       !_trackingWatch->IsTrackingLost() && !_phoneLocator->IsReceiverLeftBehind()) {
-    // how far the scene has been moved since this fix was accepted
+    // how far the scene has been moved since the last accepted fix
     const double sceneShift = sceneErrorAt(_lastAcceptedFix->UserLocation, _lastAcceptedFix->CameraPosition);
     const double sceneAccuracy = _lastAcceptedFix->Accuracy + sceneShift +
                                  DRIFT_PER_METRE * glm::distance(cameraPosition, _lastAcceptedFix->CameraPosition);

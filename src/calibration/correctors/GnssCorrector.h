@@ -35,8 +35,8 @@ class GnssCorrector {
                        PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
   // Returns false if the scene is more accurate than this fix. The scene's error is that of the last accepted fix, plus
-  // the drift since then. Always accepts a fix if its accuracy is unknown or better than 10 cm, or if the fix clearly
-  // contradicts the scene.
+  // the drift since then. Always accepts a fix if its accuracy is unknown or better than 10 cm, if it clearly
+  // contradicts the scene, or if tracking was interrupted or has jumped since the last accepted fix.
   // userLocation: the user's position by this fix. accuracy: in metres, or empty. axes: the corrected axes.
   bool TryAcceptFix(const GnssData& fix, const GeoCoordinate& userLocation, std::optional<double> accuracy,
                     const Vector3& axes);

@@ -105,8 +105,8 @@ void ArHeightCorrector::Correct() {
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, phoneHeight);
 }
 
-// True if the scene's height may be corrected again: after a walk of 2 m, or at once if the ground is unknown, the
-// scene was moved, or its height is clearly wrong.
+// True if the scene's height may be corrected again: after a walk of 2 m or ForceNextCorrection(), or at once if the
+// ground is unknown, the scene was moved, or its height is clearly wrong.
 bool ArHeightCorrector::IsCorrectionDue(float phoneHeight) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
   return !_lastGroundPosition || !_positionsAtLastLift ||
@@ -189,7 +189,7 @@ std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosi
 
 void ArHeightCorrector::LiftScene(float drift, float phoneHeight) {
   _positionsAtLastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
-  _host->StopAllRoutines();  // stops the last movement. The new movement starts from there
+  _host->StopAllRoutines();  // stops an unfinished movement. The new one starts where the old one has stopped
   Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(drift));
   liftTask.ContinueWith([this, phoneHeight](const Task<>& task) {
     task.Wait();

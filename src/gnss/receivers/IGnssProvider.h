@@ -50,7 +50,7 @@ class IGnssProviderFactory {
  public:
   virtual ~IGnssProviderFactory() = default;
 
-  // Creates a provider, or returns null if this factory has none for the mode. The host runs the provider's routines.
+  // Creates a provider, whose routines run on the host. If there is none for the mode, returns null or throws.
   virtual std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode gnssMode,
                                                             ExternalGnssProviderDetails providerDetails,
                                                             Component* host) = 0;

@@ -63,7 +63,7 @@ TcpClient::TcpClient(std::string address, std::uint16_t port, const Callbacks& c
             if (bytes && bytes->empty()) return onLost(SocketError::ConnectionReset);
             if (!bytes) continue;
             onReceived(*bytes);
-            MainThreadSync::Post()->Await(stop);  // or else, a fast sender would fill the memory
+            MainThreadSync::Post()->Await(stop);  // otherwise, a fast sender would fill the memory
           }
         } catch (const SocketFailure& failure) {
           onLost(ToSocketError(failure.Error));

@@ -106,7 +106,7 @@ TEST_F(AccuracyTest, UncertainSceneNeverHasNormalAccuracy) {
   EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, ToleranceIsEqualInAllDirections) {
+TEST_F(AccuracyTest, NorthAndEastHaveEqualTolerance) {
   for (const auto& [metresNorth, metresEast] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
     ReportFixes(metresNorth, 0.02, 12, metresEast);
     EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy) << metresNorth << " north, " << metresEast << " east";

@@ -288,7 +288,7 @@ TEST_F(DirectTest, ReportsErrorsAndTimeouts) {
   Errors.clear();
   Bridge->IsBroken = true;
   EXPECT_NO_THROW(provider->StopListenDevice());  // the destructor calls this function, too
-  // On a phone without the plug-in, the provider must report errors.
+  // If the plug-in cannot start, the provider must report errors.
   const auto failingProvider = CreateProvider();
   ConnectTo(*failingProvider);
   EXPECT_THAT(Errors, ElementsAre("This phone has no plug-in for direct receivers.",
