@@ -1,5 +1,5 @@
-// Measures how long it takes to convert a building model of 200,000 triangles to scene objects, for each file format,
-// and for comparison, how long a copy of the mesh file takes. Also measures the frames while the application loads such
+// Measures how long it takes to convert a building model of 200,000 triangles to scene objects, for each file format.
+// Also measures how long a copy of the mesh file takes, for comparison, and the frames while the application loads such
 // a model.
 #include <benchmark/benchmark.h>
 

@@ -157,8 +157,8 @@ std::filesystem::path CreateDenseSite(const TemporaryFolder& folder, int placema
   return folder.Write("dense.site", Replace(siteText, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
 }
 
-// The user walks with a receiver. Measures frames, including drawing: first with all placemarks complete, then while
-// the next placemarks are loaded. The environment variable GALLIUM_NOOP=1 skips the work of the software driver.
+// The user walks with a receiver. Measures frames, including drawing: first while all placemarks are complete, then
+// while the next placemarks are loaded. The environment variable GALLIUM_NOOP=1 skips the work of the software driver.
 void WalkWithReceiver(benchmark::State& state) {
   constexpr double FRAME_SECONDS = 1.0 / 30;
   for (auto _ : state) {

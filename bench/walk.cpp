@@ -17,7 +17,7 @@ namespace {
 
 constexpr double WALK_START = 30;             // seconds; the scene is complete by then
 constexpr double WALK_SPEED = 1.3;            // metres a second
-constexpr double MAX_RECOVERED_ERROR = 0.15;  // metres; after a GNSS gap, the scene is exact again below this error
+constexpr double MAX_RECOVERED_ERROR = 0.15;  // metres; after a GNSS gap, a smaller error ends the recovery
 constexpr std::array GNSS_GAPS{std::pair(150, 180), std::pair(270, 310)};  // seconds: start and end
 
 // Returns the scenario's lines for a walk of 500 m along streets, across the edges of several terrain tiles.

@@ -32,8 +32,8 @@ std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBb
   return quarters;
 }
 
-// Merges the responses. If several responses contain the same record, uses the record of the first response. May run on
-// any thread.
+// Merges responses that are sorted from the latest to the oldest. If several responses contain the same record, uses
+// the record of the latest response. May run on any thread.
 PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResultPtr>& responses, bool hasAllRecords) {
   const auto mergedResult = std::make_shared<PlacemarksSearchResult>();
   mergedResult->ReturnedPlacemarkSize = responses.front()->ReturnedPlacemarkSize;

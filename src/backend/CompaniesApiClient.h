@@ -20,8 +20,8 @@ class CompaniesApiClient {
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
                                                                     const std::string& teamSlug,
                                                                     const PlacemarkSearchInRadiusRequest& search) const;
-  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. Searches only the given layers,
-  // which are ids as text. Throws std::invalid_argument if one of these ids is invalid.
+  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. Searches only the layers with these
+  // ids. Throws std::invalid_argument if an id is invalid.
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadius(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              PlacemarkSearchInRadiusRequest search,

@@ -342,8 +342,8 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
-// Uses the renewed identity for the next attempt and stores it in the session. Does not store it if, since the request,
-// the user has signed out, or the session has got an identity with another user, other companies or other teams.
+// Uses the renewed token for the next attempt. Stores the renewed identity in the session, unless the user has signed
+// out meanwhile, or the session has got an identity with another user, other companies or other teams.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
   const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (WasSentWithTokenOf(*currentIdentity) || HaveSameUserAndTeams(*currentIdentity, *identity))
@@ -355,8 +355,8 @@ bool HttpExchange::WasSentWithTokenOf(const IdentityViewModel& identity) const {
   return std::ranges::count(_request.Headers, BearerTokenOf(identity), &HttpHeaders::value_type::second) > 0;
 }
 
-// If the response was 403 or 404, stores the identity that was sent in the session as "ForbiddenIdentity". Does nothing
-// if the session has another identity by now.
+// If an authorized request got the status 403 or 404, stores its identity in the session as "ForbiddenIdentity". Does
+// nothing if the session has another identity by now.
 void HttpExchange::StoreForbiddenIdentity() const {
   if (!IsAuthorized || !_response || !MayHaveLostAccess(_response->Status)) return;
   const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);

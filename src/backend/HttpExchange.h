@@ -75,8 +75,8 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   // Throws RequestFailure if no response arrives or its status is not a success. An authorized request also fails if it
   // gets a web page.
   Routine Send();
-  // Returns the response, whatever its status is. Throws NoResponse if no response arrives. An authorized request also
-  // throws NoResponse for a web page with a success status, because such a page does not come from the service.
+  // Returns the response, whatever its status is. Throws NoResponse if no response arrives, or if an authorized request
+  // gets a web page with a success status. If a refused token cannot be renewed, throws the exception of the renewal.
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
   const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; null if no response came

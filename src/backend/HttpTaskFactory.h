@@ -11,7 +11,7 @@ struct HttpTaskFactory {
   static Async<HttpResponsePtr> CreateHttpTask(HttpRequest request, SessionPtr executionContext,
                                                std::stop_token stop = {}, bool hasSecretResponse = false);
   // Sends the access token of the signed-in identity. If the server refuses the token, renews it once and sends the
-  // request again.
+  // request again. If a refused token cannot be renewed, awaiting the operation throws.
   static Async<HttpResponsePtr> CreateAuthorizedHttpTask(HttpRequest request, SessionPtr executionContext,
                                                          std::stop_token stop = {});
 };

@@ -1,8 +1,8 @@
 // Sends requests to one service: fills in address templates, sends JSON and converts JSON responses to records.
 //
 //   Routine TagsApiClient::RemoveTag(…) const {
-//     return _client.Send({.Method = "DELETE", .UrlTemplate = "/tags/{tagId}", .Parameters = {{"tagId",
-//     tagId.Text()}}});
+//     return _client.Send(
+//         {.Method = "DELETE", .UrlTemplate = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
 //   }
 #pragma once
 

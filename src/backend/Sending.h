@@ -20,8 +20,8 @@ class Sending {
   static constexpr int TIMEOUT_SECONDS = 45;  // counted only while the application is in the foreground
 
   struct Submission {
-    std::function<Routine()>
-        SendRequests;  // returns the routine that sends the requests; called when this submission is due
+    // Returns the routine that sends the requests. Called when this submission is due.
+    std::function<Routine()> SendRequests;
     // Called after a success, unless a newer submission waits. If the timeout has reopened the form, the user may be
     // editing it.
     std::function<void()> OnStored;

@@ -131,7 +131,7 @@ class UnreliableHttpServer : public httplib::Server {
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {
-    constexpr int CHECK_MILLISECONDS = 10;  // interval of checks whether the server has been stopped
+    constexpr int CHECK_MILLISECONDS = 10;  // how often to check whether the server has been stopped
     for (int waitedMilliseconds = 0; waitedMilliseconds <= keep_alive_timeout_sec_ * 1000;
          waitedMilliseconds += CHECK_MILLISECONDS) {
       if (svr_sock_ == INVALID_SOCKET) return false;

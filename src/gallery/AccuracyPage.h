@@ -1,4 +1,4 @@
-// A page of the gallery for the accuracy of positions.
+// A page of the gallery with the bubbles that show the accuracy of positions.
 #pragma once
 
 #include "SceneObject.h"

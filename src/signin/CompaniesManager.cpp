@@ -39,7 +39,7 @@ struct CompaniesManager::Teams {
     bool IsRefused = false;
   };
   std::vector<Team> AllTeams;                 // in the order in which the identity lists them
-  std::deque<std::size_t> QueuedTeamIndices;  // teams to request; failed ones are appended again
+  std::deque<std::size_t> QueuedTeamIndices;  // teams to request; after a failure without a refusal, appended again
   bool IsListPublished = false;
 
   void Add(const std::string& companySlug, const std::string& teamSlug) {

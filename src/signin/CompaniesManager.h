@@ -29,9 +29,9 @@ class CompaniesManager : public Component {
   Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug, UnlockCheck unlockCheck);
   void UpdateActiveCompany(const CompanyPtr& company);
 
-  // Loads the companies of all teams. The routine ends when the first request for each team is done, or after a minute,
-  // as soon as one team is loaded. Failed requests are repeated in the background, until the team is loaded or the
-  // service refuses the request.
+  // Loads the companies of all teams. The routine ends when the first request for each team is done. After a minute, it
+  // does not wait for all teams, but only until one is loaded. Failed requests are repeated in the background, until
+  // the team is loaded or the service refuses the request.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
   Routine SuperDeviceCompaniesLoading();  // loads all companies with one request

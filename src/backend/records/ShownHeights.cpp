@@ -13,7 +13,7 @@ bool IsMissingOrZero(std::optional<double> metres) {
 }
 
 // Returns the vertex's own height or else the record's altitude. Returns nullopt if both are missing.
-// - A vertex height of 0 counts as missing if it is above the ellipsoid, or if the record has an altitude.
+// - A vertex height of 0 counts as missing if AltitudeMode is Absolute, or if the record has an altitude.
 // - Objects that are clamped to the ground always get the record's altitude, or 0 without a valid one.
 std::optional<double> RecordedVertexHeight(const PlacemarkDataViewModel& record, const PointGeometry& vertex) {
   const bool isClampedToGround = record.AltitudeMode == AltitudeMode::ClampToGround;

@@ -407,8 +407,8 @@ TEST_F(ClientsTest, DecodesTerrainTilesAndRejectsInvalidOnes) {
   for (const std::optional<float> missingHeight : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
     SCOPED_TRACE(missingHeight.value_or(0));
     blob = EncodeBlob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, missingHeight);
-    const auto filledTile =
-        ResultOf(loadTile());  // the blob has only the heights 0, 0.25 and 0.75; the others are filled
+    // The blob has only the heights 0, 0.25 and 0.75. The decoder calculates the others.
+    const auto filledTile = ResultOf(loadTile());
     const float filledHeight = (0 + 0.25f + 0.75f) / 3;
     EXPECT_THAT(filledTile.Heights,
                 testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, filledHeight, 0.25f, 0.75f,

@@ -360,7 +360,7 @@ class PipelineTimeTest : public PipelineTest {
 // Accepts connections, but sends nothing by itself.
 class SilentServer {
  public:
-  // The system accepts about this many bytes before the test reads them.
+  // The system accepts about receiveBufferBytes from the client before the test reads them.
   explicit SilentServer(int receiveBufferBytes = 1 << 20) {
     setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receiveBufferBytes, sizeof receiveBufferBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};

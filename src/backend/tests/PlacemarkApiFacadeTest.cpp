@@ -119,8 +119,8 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
     EXPECT_EQ(record->DynamicProperties, (AttributeValues{{"depth", "2"}}));
 }
 
-// After a gateway timeout, the server may still carry out the change at any time within two minutes. Until then, the
-// changed record is not cached.
+// After a gateway timeout, the server may still carry out the change at any time within two minutes. During this
+// time, the changed record is not cached.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
   EXPECT_TRUE(MayHaveStoredRecord(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));

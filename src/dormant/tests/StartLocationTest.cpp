@@ -57,7 +57,7 @@ TEST_F(StartLocationTest, UsesDefaultLocationIfFixIsInaccurate) {
            {locationWithAccuracy(200), "51.5 ±200"},
            {locationWithAccuracy(200.5), "40 ±190"},
            {locationWithAccuracy(3), "51.5 ±3"},
-           {{}, "40 ±190"},  // no fix: must not report that of the previous case
+           {{}, "40 ±190"},  // no fix: the fix of the previous case must not be used
            {locationWithAccuracy({}), "40 ±190"}}) {
     gnssDetector->FoundLocation = gnssResult;
     EXPECT_EQ(RunDetection(combinedDetector), expectedOutcome);
