@@ -174,7 +174,7 @@ std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::
          R"("buffers":[{)" + bufferMembers + R"("byteLength":36}])" + rootMembers + "}";
 }
 
-TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
+TEST(Formats, ReadsVertexDataOfI3sAndIModel) {
   BimNodeViewModel plainNode = CreateNode(BimNodeType::I3sMesh);
   plainNode.Metadata.reset();
   const auto i3sChunks = Convert(plainNode, SmallI3s());
@@ -446,7 +446,7 @@ TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
 }
 
 // The lamps of a village: each must be at its own position, even far from the origin, and all must share one mesh.
-TEST(Formats, PartsFarFromTheOriginShareAMesh) {
+TEST(Formats, EqualPartsFarFromOriginShareMesh) {
   constexpr int LAMP_COUNT = 200;
   MeshData shape = CreateTriangle();
   for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
@@ -589,7 +589,8 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
 
 // ---- surfaces ----
 
-TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
+// Textures that use another set of coordinates than the main texture are left out.
+TEST(Formats, MeshUsesCoordinateSetOfMainTexture) {
   SetConsoleLogEnabled(false);
   GlbWriter writer;
   std::string primitive = writer.AddMesh(CreateTriangle());
@@ -703,7 +704,8 @@ TEST(Formats, TexturesInOtherFilesAreIgnored) {
   SetConsoleLogEnabled(true);
 }
 
-TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
+// Regions without an area become a single pixel. If the regions are too large in total, an exception is thrown.
+TEST(Formats, EqualTextureRegionsShareTexture) {
   Image image(64, 32, BLACK);
   image.SetPixel(16, 16, WHITE);
   const auto encodedImage = ToBytesPtr(EncodePng(image));

@@ -95,7 +95,7 @@ TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
 }
 
 // While tracking is lost, the scene moves with the user. A correction would be wrong later, so it is ignored.
-TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
+TEST_F(AdjustmentScreenTest, IgnoresUserCorrectionsWhileTrackingIsLost) {
   OpenAdjustmentScreen();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Wait(0.2);

@@ -100,7 +100,7 @@ TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
 
 // Fixes do not move the map after the user has dragged or confirmed it, unless the user has driven on. The result is
 // reliable if the user has dragged the map, or if the position comes from a fix or a reliable scene.
-TEST_F(CalibrationTest, MapFollowsFixesUntilTouched) {
+TEST_F(CalibrationTest, MapFollowsFixesUntilUserMovesIt) {
   struct Case {
     const char* UserAction;
     bool IsMapMoved, IsReliable;
@@ -275,7 +275,7 @@ TEST_F(CalibrationTest, TouchPausesMapRotationByCompass) {
 
 // The user has turned the map, because a car disturbs the compass. If they go back to correct the position, the map
 // must have the same rotation afterwards. Only a new origin of tracking resets this rotation.
-TEST_F(CalibrationTest, KeepsMapRotationAfterStepBack) {
+TEST_F(CalibrationTest, ReturningToDirectionStepRestoresMapRotation) {
   Compass->Heading = 150;
   OpenCalibration();
   const auto goToStep = [this](const char* button, CalibrationStep step) {
@@ -429,7 +429,7 @@ TEST_F(CalibrationTest, CompassGivesAntennaDirectionAtNextSite) {
   EXPECT_LT(GeoCoordinate::Distance(MapCentre(), userLocation), 0.05);
 }
 
-TEST_F(CalibrationTest, RestoresZoomAfterPinch) {
+TEST_F(CalibrationTest, MapReturnsToNormalZoomAfterPinch) {
   OpenCalibration();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   const auto putTwoFingers = [this](TouchPhase phase, float halfDistance) {
@@ -475,7 +475,7 @@ TEST_F(CalibrationTest, SkipUsesDefaultLocation) {
   EXPECT_EQ(Result->GnssData.Azimuth, 0);
 }
 
-TEST_F(CalibrationTest, OffersAllCustomMapProviders) {
+TEST_F(CalibrationTest, DistinguishesMapProvidersWithEqualNames) {
   auto company = std::make_shared<CompanyViewModel>(*Company);
   const Guid firstProvider = Guid::New(), secondProvider = Guid::New();
   company->CustomMapTilesProviders = {{firstProvider.Text(), "Survey"}, {secondProvider.Text(), "Survey"}};

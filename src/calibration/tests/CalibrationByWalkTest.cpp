@@ -152,7 +152,7 @@ TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
   }
 }
 
-TEST_F(CalibrationTest, HidesReceiverNoticeAfterWalk) {
+TEST_F(CalibrationTest, LeavingWalkStepHidesReceiverNotice) {
   BeginWalk(SITE_AND_START);
   Gnss->Status = GnssStatus::Disconnected;
   for (const bool isScreenClosed : {true, false}) {
@@ -167,7 +167,7 @@ TEST_F(CalibrationTest, HidesReceiverNoticeAfterWalk) {
 }
 
 // The arrow points down at rotation 0.
-TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
+TEST_F(CalibrationTest, ArrowShowsUserWhereToWalk) {
   BeginWalk(SITE_AND_START);
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
   CameraObject->Get<Tracking>()->SetEnabled(false);
@@ -187,6 +187,7 @@ TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
   }
 }
 
+// Also checks the state's telemetry, and that Stop() resets the state.
 TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   BeginWalk(std::string(SITE_AND_START) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
   WalkDirectionDetector detector(&*Gnss, &*CameraObject, &*RoutineHost);

@@ -151,7 +151,7 @@ TEST_F(AccuracyTest, RatesPhonePositionNotAntennaPosition) {
   EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
+TEST_F(AccuracyTest, DetectsThatUserWalkedWithoutFix) {
   SceneObject& camera = AccuracyManager->Object();
   const auto walkThereAndBack = [&](float metres) {
     for (float walkedMetres = 0; walkedMetres < metres; ++walkedMetres) {
@@ -179,7 +179,7 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
 }
 
 // The scene's heading is 0, the compass heading is 70 degrees.
-TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
+TEST_F(AccuracyTest, CompassGivesUserHeadingIfSceneIsUncertain) {
   struct TestLocationService : ILocationService {
     LocationServiceStatus Status() const override { return State; }
     void Start(float, float) override { State = LocationServiceStatus::Initializing; }

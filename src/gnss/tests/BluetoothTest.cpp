@@ -178,7 +178,7 @@ TEST_F(RfcommTest, CreatesFixFromEachGgaSentence) {
 }
 
 // After the phone has slept, the stored accuracy is too old, even if the monotonic clock has stood still.
-TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
+TEST_F(RfcommTest, IgnoresAccuracyFromBeforePhoneSlept) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   StartListening();
@@ -261,7 +261,7 @@ TEST_F(RfcommTest, RecoversFromCutAndJoinedSentences) {
 }
 
 // Older receivers add a checksum only to some types of sentences. The other types must be accepted without one.
-TEST_F(RfcommTest, AcceptsSentenceTypesWithoutChecksum) {
+TEST_F(RfcommTest, RequiresChecksumOnlyForTypesThatHadOne) {
   StartListening();
   EXPECT_TRUE(SendAndGetFix({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
 }

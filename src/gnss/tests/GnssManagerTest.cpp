@@ -41,7 +41,7 @@ TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
 }
 
 // If a timestamp is more than a second in the future, the time of arrival is used.
-TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
+TEST_F(GnssManagerTest, ReplacesFutureTimestampsByArrivalTime) {
   Manager->SetNtpProvider(&RoutineHost->Object().Add<TestNtpProvider>());
   ASSERT_TRUE(Connect());
   for (const auto& [secondsAhead, expectedSecondsAhead] :
@@ -259,7 +259,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
 
 // The receiver was just switched on, and searches for satellites. Meanwhile, the manager must not switch to the other
 // paired receiver.
-TEST_F(GnssManagerTest, RetriesReceiverThatHasNoFix) {
+TEST_F(GnssManagerTest, StaysWithReceiverThatSearchesForSatellites) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
   GnssData invalidFix = CreateFix(51, 1);
@@ -301,7 +301,7 @@ TEST_F(GnssManagerTest, DestructionStopsProvider) {
 // - replace exceptions, except std::invalid_argument
 // - mark a fix beyond the pole as invalid
 // - ignore fixes that arrive after StopListenDevice()
-TEST_F(GnssTest, ValidatorFiltersFaultyCallbacks) {
+TEST_F(GnssTest, ValidatorCorrectsProviderFaults) {
   struct FaultyProvider : IGnssProvider {
     explicit FaultyProvider(FaultyProvider*& self) { self = this; }
     void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {

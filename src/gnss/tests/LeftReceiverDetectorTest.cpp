@@ -79,7 +79,7 @@ TEST_F(LeftReceiverDetectorTest, MovingTogetherMeansReceiverIsBack) {
 }
 
 // The receiver was left in the van. If the van drives farther than the connection reaches, the user must be in it, too.
-TEST_F(LeftReceiverDetectorTest, ReceiverBeyondConnectionRangeIsWithUser) {
+TEST_F(LeftReceiverDetectorTest, ReceiverIsWithUserAfterLongDrive) {
   for (const bool isTrackingInterrupted : {true, false}) {
     SCOPED_TRACE(isTrackingInterrupted);
     Move(50, 50);
@@ -154,7 +154,7 @@ TEST_F(LeftReceiverDetectorTest, DetectsColleagueTakingReceiverFromCar) {
 }
 
 // Under trees, fixes are poor. When they are accurate again, they must show that the receiver is far from the user.
-TEST_F(LeftReceiverDetectorTest, DetectsLeftReceiverOnceFixesAreAccurate) {
+TEST_F(LeftReceiverDetectorTest, AccurateFixesShowReceiverWasLeftBehind) {
   FixAccuracy = 3;
   Move(40, 40);
   FixAccuracy = 0.02;
@@ -163,7 +163,7 @@ TEST_F(LeftReceiverDetectorTest, DetectsLeftReceiverOnceFixesAreAccurate) {
 }
 
 // The receiver has sent no fixes while the user walked on. Its next fix must show if it is still with the user.
-TEST_F(LeftReceiverDetectorTest, DetectsLeftReceiverAfterFixesResume) {
+TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAfterFixesResume) {
   Move(20, 20);
   for (const auto& [metresBehind, isLeftBehind] : {std::pair(2, false), std::pair(10, true)}) {
     PhonePosition += 40;
@@ -187,7 +187,7 @@ TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
 
 // The user has unlocked the phone under trees. Once fixes are accurate, a step of two metres together is enough to show
 // that the user has the receiver.
-TEST_F(LeftReceiverDetectorTest, DetectsCarriedReceiverAfterShortStep) {
+TEST_F(LeftReceiverDetectorTest, ShortStepShowsThatUserCarriesReceiver) {
   FixAccuracy = 3;
   Move(5, 5);
   EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
@@ -207,7 +207,7 @@ TEST_F(LeftReceiverDetectorTest, ReceiverInSameVehicleIsWithUser) {
 }
 
 // While the user walks or drives with the receiver, the receiver must not count as left behind.
-TEST_F(LeftReceiverDetectorTest, DetectsLeftReceiverAtAnyAccuracy) {
+TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
     FixAccuracy = accuracy;

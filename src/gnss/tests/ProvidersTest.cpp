@@ -305,7 +305,7 @@ TEST_F(DirectTest, NeverLogsTextOfDeepLinks) {
   EXPECT_FALSE(DeepLinks.HasListeners());
 }
 
-TEST_F(DirectTest, CombinesFrequencyFlags) {
+TEST_F(DirectTest, CombinesFrequencyListIntoFlags) {
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":[1,2]})").Frequency, FrequencyType(3));
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":2})").Frequency, FrequencyType::None);
 }

@@ -242,7 +242,7 @@ TEST_F(MapScreenTest, EachShortFastDragMovesMap) {
 }
 
 // The map must not open in the adjustment state: a user who only wants to see the next street would move the scene.
-TEST_F(MapScreenTest, MapReopensInDefaultState) {
+TEST_F(MapScreenTest, ReopeningMapEndsSearchAndAdjustment) {
   OpenMap(true);
   for (const auto& requestState :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
@@ -258,7 +258,7 @@ TEST_F(MapScreenTest, MapReopensInDefaultState) {
 }
 
 // The user walks 10 m and turns by 40° during the adjustment. This must not change the correction of the scene.
-TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
+TEST_F(MapScreenTest, WalkingDoesNotChangeAdjustment) {
   for (const float sliderRotation : {0.0f, 15.0f}) {
     SCOPED_TRACE(sliderRotation);
     OpenMap(true);
@@ -434,7 +434,7 @@ TEST_F(MapScreenTest, ChangingMapProviderKeepsView) {
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
 }
 
-TEST_F(MapScreenTest, OnlyTouchOutsideHidesSearchResults) {
+TEST_F(MapScreenTest, SearchResultsStayUntilUserTapsElsewhere) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
@@ -524,6 +524,7 @@ TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
   }
 }
 
+// To show a place more than 5 km away, the map is created again.
 TEST_F(MapScreenTest, PinKeepsPositionOnRecreatedMap) {
   OpenMap(true);
   Click("SearchButton");
@@ -817,7 +818,7 @@ TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
   }
 }
 
-TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileDrawing) {
+TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileMapDrewThem) {
   constexpr double NIGHT_SECONDS = 8 * 3600;
   const auto phoneClock = std::make_shared<PhoneClock>();
   SetCurrentClock(phoneClock);
@@ -1012,7 +1013,7 @@ TEST_F(MapScreenTest, ReloadsLayerAfterUserMovesPlacemark) {
   EXPECT_TRUE(neighbour);  // still the same object, because its record has not changed
 }
 
-TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
+TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthersWithSameId) {
   OpenMap(true);
   const auto drawnPlacemarks = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
   ASSERT_TRUE(Rig.RunUntil([&] { return !drawnPlacemarks().empty(); }, 30));

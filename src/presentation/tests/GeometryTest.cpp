@@ -101,7 +101,7 @@ TEST(EarClipper, TriangulatesAnyRingClockwise) {
   }
 }
 
-TEST(OutlineCrossings, CutKeepsWholeEnclosedArea) {
+TEST(OutlineCrossings, CuttingOutlineKeepsEnclosedArea) {
   using Outline = std::vector<Vector2>;
   const struct {
     const char* CaseName;
@@ -161,6 +161,7 @@ float Volume(const MeshData& mesh) {
   return volume;
 }
 
+// Also checks the size of the meshes of pipes, lines and areas, and that their triangles face outwards.
 TEST(VertexRenderers, CreateMeshOnceAfterRebuild) {
   TestRig rig;
   const auto buildMesh = [&](VertexRenderer& renderer, const Polyline& vertices) {

@@ -63,7 +63,7 @@ TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
 }
 
 // In all render modes, even those that replace the shader, flat areas must not hide marks, labels and pipes.
-TEST_F(ProjectionsTest, OnlyFlatAreasSkipDepthBuffer) {
+TEST_F(ProjectionsTest, FlatAreasDoNotChangeDepthBuffer) {
   for (const auto& [height, writesDepth] : {std::pair(0.0f, false), {0.05f, false}, {1.0f, true}}) {
     const auto area = AreaBuilder::CreateArea("Pavement", "#FF0000", ObjectType::Area, height, {{}, FORWARD, RIGHT});
     Material& material = area->Get<MeshRenderer>()->OwnMaterial();

@@ -53,7 +53,7 @@ TEST_F(FixedHeightTest, AppliesLastModeSetInFrame) {
 }
 
 // While tracking is lost, the camera's height is wrong, so the user's height must not be measured with it.
-TEST_F(FixedHeightTest, MeasuresUserHeightOnlyWhileTracking) {
+TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
   auto& tracking = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());

@@ -149,7 +149,7 @@ TEST_F(SceneTagsTest, ReportsSuccessOnlyIfTagIsDeleted) {
   EXPECT_TRUE(Rig.RunUntil([&] { return isMessageShown("SystemMessages/tag_resolved_message"); }, 5));
 }
 
-TEST_F(SceneTagsTest, RemovesMarkerBeforeResponse) {
+TEST_F(SceneTagsTest, DeletionRemovesMarkerBeforeServerResponds) {
   ASSERT_TRUE(Load());
   SceneObject::Create("Toasts")->Add<NotificationManager>();
   const auto* marker = Scene->GetTagsRootContainer().GetInChildren<TagPreviewController>();

@@ -87,7 +87,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
   }
 }
 
-TEST_F(CorrectorsTest, ReceiverPositionMovesCameraWithoutTracking) {
+TEST_F(CorrectorsTest, FixMovesCameraWhileTrackingIsLost) {
   const auto session = SceneObject::Create("Session");
   CameraObject->SetParent(&*session);
   PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
@@ -188,7 +188,7 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
   }
 }
 
-TEST_F(CorrectorsTest, ReceiverCorrectsEllipsoidalHeights) {
+TEST_F(CorrectorsTest, FixAltitudeCorrectsHeightsAboveEllipsoid) {
   GnssHeightCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
   int correctionCount = 0;
   const auto correctionSubscription = corrector.HeightCorrected.Subscribe([&] { ++correctionCount; });
@@ -283,7 +283,7 @@ TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
 }
 
 // The user unlocks the phone in a trench. Tracking has a new origin, and has to find the street again.
-TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
+TEST_F(CorrectorsTest, FindsStreetIfPhoneIsUnlockedInTrench) {
   const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
   const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   ArHeightCorrector corrector(&*surfaces, &*Location, &*scene);
@@ -350,7 +350,7 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   }
 }
 
-TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPoleIsRemoved) {
+TEST_F(CorrectorsTest, PausesHeightCorrectionWhilePoleIsUsed) {
   const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
   const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   Gnss->Mode = GnssMode::Internal;

@@ -117,7 +117,7 @@ std::vector<Block> BuildSteps(float height, float halfWidth, float maxStepHeight
   return steps;
 }
 
-TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
+TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserEntersTrench) {
   for (const float depth : {0.3f, 0.45f, 1.2f, 3.6f}) {
     const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -depth}};
     const struct {
@@ -144,7 +144,7 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
 // The street must stay the ground in each combination of these cases:
 // - Tracking works, fails to relocalise, or has a new origin because the phone was locked.
 // - Tracking finds the whole street, only the part near the start, or no part.
-TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
+TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserLiftsPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
   constexpr float MAX_ERROR = 0.31f;  // metres; the user may hold the phone higher or lower than assumed
   for (const float depth : {0.9f, 1.2f, 2.0f})

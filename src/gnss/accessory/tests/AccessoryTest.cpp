@@ -40,7 +40,7 @@ TEST_F(AccessoryTest, ListsAttachedReceivers) {
   EXPECT_THAT(CallbackTexts, ::testing::ElementsAre("No paired devices!", "No paired devices!", "7"));
 }
 
-TEST_F(AccessoryTest, OlderLibraryListsDevicesAtOnce) {
+TEST_F(AccessoryTest, OlderLibraryReturnsAllDevicesTogether) {
   using Interface = ExternalAccessoryGnssInterface;
   const auto listDevices = [&] {
     Interface::GetGnssDevicesAsync(

@@ -67,7 +67,7 @@ TEST(GnssMessages, ReadingRestoresWrittenMessage) {
   EXPECT_EQ(readFix.Latitude, 45.5);
   EXPECT_EQ(readFix.Altitude, 18);
   EXPECT_EQ(readFix.MetaInfo.Gga.FixTime, std::chrono::milliseconds(45319200));
-  EXPECT_FALSE(readFix.MetaInfo.Gga.TimeSinceLastDgpsUpdate);  // is written as the longest duration
+  EXPECT_FALSE(readFix.MetaInfo.Gga.TimeSinceLastDgpsUpdate);  // an empty value is written as the longest duration
   EXPECT_EQ(readFix.MetaInfo.Gsa.SVs, (std::vector{4, 5}));
   const auto antennaMessage =
       ReadGnssMessage(R"({"MessageType":1,"AntennaPositionOffset":{"Offset":{"x":0,"y":2,"z":0}}})");
@@ -135,6 +135,7 @@ class BridgeTest : public PlomTest {
   std::vector<double> Latitudes;
 };
 
+// An invalid message is ignored, but an invalid frame ends the connection.
 TEST_F(BridgeTest, ForwardsFixesAndMessages) {
   StartListening();
   ASSERT_TRUE(WaitUntil([&] { return !Peer->Consumers().empty(); }));
@@ -168,7 +169,7 @@ TEST_F(BridgeTest, FastSenderWaitsForMainThread) {
       sentByteCount += frame.size();
     }
   });
-  for (std::size_t previousByteCount = 1; previousByteCount != sentByteCount;) {  // sends until the sender has to wait
+  for (std::size_t previousByteCount = 1; previousByteCount != sentByteCount;) {  // waits until the sender is blocked
     previousByteCount = sentByteCount;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }

@@ -78,7 +78,7 @@ class MapCanvasTest : public OrganisationTest {
   MapPositionPtr PositionController;
 };
 
-TEST_F(MapCanvasTest, LocalCoordinatesAreMetresFromOrigin) {
+TEST_F(MapCanvasTest, ConvertsBetweenLocalAndGeoCoordinates) {
   OpenMap();
   const TileId originTile = TileId::CoordinateToTileId(Site, 18);
   EXPECT_NEAR(MapTile::GetMercatorBounds(originTile).Size.x, 152.874, 0.001);
@@ -300,8 +300,8 @@ TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
   EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
 }
 
-// Old tiles must stay on the map without a network, because they could not be loaded again.
-TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesOldTiles) {
+// Without a network, unused tiles must stay on the map, because they could not be loaded again.
+TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
   DisablePictures();
   OpenMap();
   Wait(2);
