@@ -33,7 +33,7 @@ void TrackingWatch::OnEveryFrame() {
   constexpr double MAX_CAMERA_SPEED = 3;       // metres per second; while tracking is lost, faster movements are jumps
   constexpr double MIN_JUMP_WHILE_LOST = 0.5;  // metres; shorter movements are no jumps
   const double now = CurrentClock().FrameStartedAt(), frameSeconds = now - std::exchange(_lastFrameAt, now);
-  // Assumes the duration of the longer of the last two frames, because the camera image may be one frame late.
+  // Uses the duration of the longer of the last two frames, because the camera image may be one frame late.
   const double movementSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
   const bool wasTrackingWorking =
       std::exchange(_isTrackingWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
@@ -72,9 +72,9 @@ bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
 }
 
 // Called when tracking works again. Unless tracking has a new origin, there are two cases:
-// - The camera has jumped, or its last movement is shorter without the shift by the receiver's fixes. So tracking has
-//   found its old position. Undoes the shift.
-// - Otherwise, the camera's position may be wrong after a shift or a long movement. Then invokes RelocalisationFailed.
+// - The camera has jumped, or its last movement repeats more than half of the shift by the receiver's fixes. So
+//   tracking has found its old position. Undoes the shift.
+// - Otherwise, invokes RelocalisationFailed after a shift, or after a long movement that did not end with a jump.
 void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
   constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
       MAX_RELIABLE_DISTANCE = 2;                // metres; the phone's estimate of a longer movement may be wrong

@@ -65,7 +65,7 @@ class TrackingWatch : public Component {
   void OnTrackingRecovered(const Vector3& lastMovement, bool isJump);
 
   Ref<SceneObject> _camera;
-  Vector3 _lastCameraPosition{0};  // of the camera, relative to the session's origin
+  Vector3 _lastCameraPosition{0};  // relative to the session's origin
   double _lastFrameAt = 0;         // monotonic seconds
   double _lastFrameSeconds = 0;    // duration of the last frame
   bool _isTrackingWorking = false;

@@ -90,14 +90,15 @@ class IArSession {
   virtual std::vector<ArPlane> Planes() const = 0;
   virtual std::vector<ArPointCloud> PointClouds() const = 0;
   virtual std::vector<ArMeshChunk> Meshes() const = 0;
-  // Returns all hits of the ray, starting with the nearest one. The direction need not be normalised. The ray may start
+  // Returns the hits of the ray, starting with the nearest one. The direction need not be normalised. The ray may start
   // anywhere, for example some metres beside or above the phone.
   virtual std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const = 0;
 
   Event<ArTrackingState> StateChanged;  // also raised if only NotTrackingReason() has changed
   // Raised if tracking continues after a break as if the phone had not moved, for example after a phone call or sleep.
-  // The new frame of reference is metres away from the old one, and rotated by any angle. Not raised for Start() and
-  // Reset().
+  // The new frame of reference may be metres away from the old one, and rotated by any angle.
+  // Not raised for Start() and Reset().
+  //
   // To implement this event, set an anchor before the application pauses, and check later if the anchor is still
   // tracked: no phone reports the change by itself.
   Event<> OriginChanged;

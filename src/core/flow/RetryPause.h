@@ -9,7 +9,7 @@ namespace plom {
 class RetryPause {
  public:
   static constexpr double FIRST_PAUSE_SECONDS = 10, MAX_PAUSE_SECONDS = 300;
-  // Shorter delays for requests that the user is waiting for, such as the search for a place, and the sign-in.
+  // Shorter delays for requests that the user is waiting for, such as a place search or the sign-in.
   static constexpr double SEARCH_PAUSE_SECONDS = 3, SIGN_IN_PAUSE_SECONDS = 5;
 
   explicit RetryPause(double firstSeconds = FIRST_PAUSE_SECONDS, double maxSeconds = MAX_PAUSE_SECONDS)

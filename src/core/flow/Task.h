@@ -41,7 +41,7 @@ class Task<void> {
   void Wait() const;
   void Cancel();  // the routine stops before its next step
 
-  // Sets the task's only callback. The task calls it at its end, before the routines that wait for the task resume.
+  // Sets the task's only callback, which is called at the task's end, before the routines that wait for it resume.
   Task& ContinueWith(std::function<void(const Task&)> continuation);
   bool HasContinuation() const;
 

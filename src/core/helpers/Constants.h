@@ -1,4 +1,4 @@
-// Constants that several folders share.
+// Constants that several folders share. Many are unused.
 #pragma once
 
 #include <string_view>
@@ -32,10 +32,10 @@ inline constexpr float METERS_IN_CENTIMETERS = 0.01f;
 inline constexpr float CENTIMETERS_IN_METERS = 100.0f;
 
 inline constexpr std::string_view INTERNET_CONNECTION_LOST_MESSAGE = "Internet connection unavailable";
-inline constexpr int NO_INTERNET_CONNECTION_DELAY = 1;       // seconds between checks of the network
+inline constexpr int NO_INTERNET_CONNECTION_DELAY = 1;       // seconds
 inline constexpr int WAITING_INTERNET_CONNECTION_DELAY = 1;  // seconds between checks while there is no network
 
-inline constexpr std::string_view HTTP_PREFIX = "http";  // texts that start with this prefix are shown as links
+inline constexpr std::string_view HTTP_PREFIX = "http";  // unused: links start with http:// or https://
 inline constexpr short UNIX_TIME_MIN_LENGTH = 11;        // characters; shorter numbers are not read as Unix times
 inline constexpr short UNIX_TIME_MAX_LENGTH = 13;
 inline constexpr int GOOGLE_STREET_VIEW_MAX_TEXTURE_SIZE = 640;  // pixels

@@ -12,7 +12,7 @@ class FailureLogThrottle {
  public:
   static constexpr double LOG_INTERVAL_SECONDS = 600;
 
-  // True if this failure was not logged in the last ten minutes. Then log it now: it counts as logged from this call.
+  // True if this failure was not logged in the last ten minutes. If true, log it now: it already counts as logged.
   bool ShouldLog(const std::string& failure) {
     const double now = CurrentClock().MonotonicSeconds();
     std::erase_if(_lastLogTimes, [now](const auto& lastLog) { return now >= lastLog.second + LOG_INTERVAL_SECONDS; });

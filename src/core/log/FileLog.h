@@ -14,8 +14,8 @@ class FileLog : public IExternalLog {
   FileLog(std::filesystem::path outputPath, LogContext context);
   ~FileLog() override;  // tries to write the pending lines
 
-  // Writes the entry to the file. If that fails, throws an exception and keeps the entry in memory. For one second,
-  // further calls only keep their entries, too. The next call tries to write the newest 1000 entries.
+  // Writes the entry to the file. If that fails, throws an exception and keeps the entry in memory. In the next second,
+  // calls only store their entries in memory. The first later call tries to write the newest 1000 entries.
   void Log(std::string_view message, LogLevel level) override;
 
  private:

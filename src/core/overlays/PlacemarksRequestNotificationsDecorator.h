@@ -30,7 +30,7 @@ class PlacemarksRequestNotificationsDecorator {
   std::optional<Guid> _toastId;
 };
 
-// Throws if the GIS is unavailable and the result is empty. Otherwise, the caller would assume that no records exist.
+// Throws if the GIS is unavailable and the result is empty, because records may exist.
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
 // Runs a search, shows the messages of PlacemarksRequestNotificationsDecorator, and yields the result. Throws if the

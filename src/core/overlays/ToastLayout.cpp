@@ -99,7 +99,7 @@ class ScreenContent {
   }
 
   const std::vector<ScreenItem>& Items() const { return _items; }
-  // Returns how much of the screen the largest item covers: 0 to 1.
+  // Returns how much of the screen the largest item covers: 0 to 1. Full-screen images that take touches count, too.
   float LargestItemScreenRatio() const { return _largestItemScreenRatio; }
 
  private:

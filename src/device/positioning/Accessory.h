@@ -35,7 +35,8 @@ struct nmeaINFO {
   double elv = 0;                         // metres above mean sea level
   double speed = 0;                       // km/h
   double direction = 0, declination = 0;  // direction of movement in degrees from true and from magnetic north
-  double RMS = 0, dev_lat = 0, dev_lon = 0, dev_elv = 0, dev_xy = 0, dev_xyz = 0;  // estimated errors in metres
+  // Metres: the RMS of the pseudorange residuals, and the estimated errors of the position.
+  double RMS = 0, dev_lat = 0, dev_lon = 0, dev_elv = 0, dev_xy = 0, dev_xyz = 0;
   nmeaSATINFO GPSsatinfo, GLONASSsatinfo, GALILEOsatinfo, BEIDOUsatinfo, QZSSsatinfo;
   // Measurements of a laser rangefinder: HV is the horizontal vector to the target, HT the height, and ML the missing
   // line, which connects two targets. HD is a horizontal distance, AZ an azimuth, INC an inclination, and SD a slope

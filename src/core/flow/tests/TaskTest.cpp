@@ -148,7 +148,7 @@ TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
   EXPECT_EQ(ErrorReason("why").Exception, nullptr);
 }
 
-// Also tests when ExecuteOnMainThread calls its handler, and that its destruction drops queued actions.
+// Also tests when the handler of SetAppStateHandler() is called, and that destruction drops queued actions.
 TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   auto& executor = RoutineHost.Object().Add<ExecuteOnMainThread>();
   std::string actionLog;

@@ -141,7 +141,7 @@ TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
   for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
     for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
 
-  // This polygon is two centimetres wide and lies on the box's west side. Only the half in the box must be returned.
+  // This polygon is two centimetres wide and lies on the box's west side. The result must be a narrow polygon, too.
   constexpr double POLYGON_SOUTH = 35.000407855, BOX_WEST = 139, CENTIMETRE = 1e-7;  // degrees
   const auto sliverParts = GeoBoundingBox({35, BOX_WEST}, {35.001, 139.001})
                                .GetPolygonSegments({{POLYGON_SOUTH, BOX_WEST - CENTIMETRE},

@@ -84,7 +84,7 @@ TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
   EXPECT_FALSE(progressBar);
 }
 
-// Toasts are as wide as the topmost free position allows. They move if a panel opens at their position.
+// Toasts are as wide as the free space on the screen allows. They move if a panel opens at their position.
 TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   struct Case {
     std::string Name;
