@@ -82,7 +82,7 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
   }
 }
 
-TEST_F(BoxSearchTest, KeepsOtherResultsIfQuarterFails) {
+TEST_F(BoxSearchTest, KeepsFoundRecordsIfQuarterFails) {
   AddValves(15, 0.2, 0.2, 0.5);
   const auto isNorthEast = [](const PlacemarkSearchInBboxRequest& box) {
     return box.MinLatitude == 4 && box.MinLongitude == 4;

@@ -121,8 +121,9 @@ TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
     }
 }
 
-// If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in.
-TEST_F(PipelineTest, OnlyServiceCanEndSignIn) {
+// If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in. A
+// refusal by the identity service ends the sign-in.
+TEST_F(PipelineTest, KeepsSignInAfterGatewayError) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
     for (const bool isResponseWebPage : {true, false}) {
       SignIn("old-token", "link-token");
@@ -138,7 +139,7 @@ TEST_F(PipelineTest, OnlyServiceCanEndSignIn) {
     }
 }
 
-TEST_F(PipelineTest, KeepsTokensThatWereNotRenewed) {
+TEST_F(PipelineTest, KeepsTokensMissingFromRenewalResponse) {
   for (const Sender sender : {Sender::Rest, Sender::Task}) {
     SignIn("old-token", "link-token");
     Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
@@ -203,7 +204,8 @@ TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PipelineTest, SuccessStatusesDependOnRequestType) {
+// RestClient rejects the statuses 202 and 304, which HttpCoroutineFactory accepts. HttpTaskFactory accepts all.
+TEST_F(PipelineTest, AcceptedStatusesDependOnClientClass) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
@@ -243,7 +245,7 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
   EXPECT_EQ(Send(Sender::Rest), 200);
 }
 
-TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
+TEST_F(PipelineTest, InvalidPostResponseMeansUnknownOutcome) {
   const RestClient client(Server.Url(), Session);
   for (const char* response : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(response);

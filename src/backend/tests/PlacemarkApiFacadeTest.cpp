@@ -98,7 +98,7 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 }
 
-TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
+TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedDuringLoad) {
   std::atomic<int> storedDepth = 1, requestCount = 0;
   std::atomic<bool> isServerBlocked = true;
   Server.SetResponse([&](const httplib::Request& request) {

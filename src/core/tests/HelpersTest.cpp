@@ -19,7 +19,7 @@
 namespace plom {
 namespace {
 
-TEST(Helpers, FormatsLengthsInBothUnitSystems) {
+TEST(Helpers, FormatsMetricAndImperialLengths) {
   struct Case {
     double Metres;
     MeasurementSystem System;
@@ -67,7 +67,7 @@ TEST(Helpers, ComparesNumbersWithGivenPrecision) {
 }
 
 // Also tests the text of GnssDataViewModel, and the factor of StoredFloatData.
-TEST(Helpers, CalibrationComparisonIgnoresAccuracy) {
+TEST(Helpers, GnssDataComparisonIgnoresAccuracy) {
   const GnssDataViewModel gnssData{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
   EXPECT_EQ(ToText(gnssData), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
   EXPECT_EQ(gnssData, (GnssDataViewModel{gnssData.Location, 0, 5}));

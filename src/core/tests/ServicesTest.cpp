@@ -27,7 +27,8 @@ TEST_F(ServicesTest, SessionRejectsUnknownAndMistypedProperties) {
   EXPECT_THROW(Session->GetProperty<std::string>("key"), std::invalid_argument);
 }
 
-TEST_F(ServicesTest, ConvertsScenePositionsToCoordinates) {
+// Also tests the user's heading and the limit of the user's height.
+TEST_F(ServicesTest, ConvertsCameraPositionToUserLocation) {
   auto& locationManager = SceneObject::Create("Location")->Add<UserLocationManager>();
   auto& sceneRoot = SceneObject::Create("SceneOrigin")->Add<TestRoot>();
   const auto cameraObject = SceneObject::Create("Camera");

@@ -32,7 +32,7 @@ class TrackingWatchTest : public PlomTest {
 };
 
 // While tracking is lost, the receiver moves the camera east. Then tracking works again.
-TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
+TEST_F(TrackingWatchTest, RelocalisationUndoesShiftByReceiver) {
   const struct {
     const char* Description;
     // Metres to the east: the phone's own estimate during the loss, the shift by the receiver's fix, and the position

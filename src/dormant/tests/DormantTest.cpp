@@ -47,7 +47,7 @@ class DormantTest : public PlomTest {
 };
 
 // The camera has moved 1 m to the scene's north, along the world's x axis. Its positions after 10:30 are unknown.
-TEST_F(DormantTest, AddsCameraMovementToFix) {
+TEST_F(DormantTest, AddsCameraMovementToGnssPosition) {
   struct CameraAtOrigin : ITimeMachine {
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
       return time > HalfPastTen ? std::nullopt : std::optional(PositionAndRotationValue());
@@ -71,7 +71,8 @@ TEST_F(DormantTest, AddsCameraMovementToFix) {
   }
 }
 
-TEST_F(DormantTest, RaysHitOnlyTheVisibleFloor) {
+// Also tests that rays pass through the floor's gaps, and that the floor's position is logged.
+TEST_F(DormantTest, RaysMissHiddenFloor) {
   auto& floor = SceneObject::Create("Floor")->Add<ARSurfaceMock>();
   const auto hitsFloor = [&](float x, float z) { return floor.GetIntersection({x, 1.5f, z}, -UP).has_value(); };
   EXPECT_FALSE(hitsFloor(0, 0));  // the floor is hidden

@@ -32,7 +32,7 @@ TEST(TemplateHelpers, FixedScaleCompensatesParentScale) {
   }
 }
 
-TEST(TemplateHelpers, KeepsDistanceAfterObjectIsDestroyed) {
+TEST(TemplateHelpers, MeasurerKeepsDistanceToDestroyedObject) {
   TestRig rig;
   const auto startObject = SceneObject::Create("From"), endObject = SceneObject::Create("To");
   endObject->SetPosition({3, 4, 0});
@@ -46,7 +46,7 @@ TEST(TemplateHelpers, KeepsDistanceAfterObjectIsDestroyed) {
   EXPECT_FLOAT_EQ(measurer.Distance, 5);
 }
 
-TEST(SceneAnchors, UsesObjectNameIfNoneIsProposed) {
+TEST(SceneAnchors, AnchorNameDefaultsToObjectName) {
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", ""), "Pipe");
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", "Corner"), "Corner");
 }

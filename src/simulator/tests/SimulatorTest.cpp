@@ -213,7 +213,8 @@ TEST(SimulatedAr, DetectsUnevenGroundOnlyInView) {
   EXPECT_NE(groundDistance, 1.5f);
 }
 
-TEST(SimulatedAr, DriftKeepsHeightAboveGround) {
+// Also tests the drifted camera position, and that the true altitude does not drift.
+TEST(SimulatedAr, DetectedGroundDriftsWithCamera) {
   TestRig rig;
   const TemporaryFolder folder;
   const struct {

@@ -23,7 +23,8 @@ std::string JsonErrorOf(const std::string& json) {
   return {};
 }
 
-TEST(ApplicationOptions, IgnoresImpossiblePoleHeights) {
+// A pole or a phone lower than 0.3 m means that no height was entered.
+TEST(ApplicationOptions, LowPoleGivesNoPhoneHeight) {
   ApplicationOptions options;
   options.GnssMode = GnssMode::ExternalOnly;
   for (const auto& [poleHeight, antennaOffset, phoneHeight] :
@@ -115,7 +116,8 @@ TEST(Placemark, ObjectTypeOverridesGeometryType) {
   SetConsoleLogEnabled(true);
 }
 
-TEST(Placemark, MissingTextAndAltitudeHaveFallbacks) {
+// Also tests that a point without a valid altitude gets the record's altitude.
+TEST(Placemark, HeaderShowsIdIfTitleIsMissing) {
   PlacemarkBaseDataViewModel placemark;
   placemark.Id = "7";
   placemark.Title = "&lt;Null&gt;";
@@ -187,7 +189,8 @@ TEST(Heights, PointTypeDecidesIfRecordHeightIsUsed) {
   EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
 }
 
-TEST(Template, DefinesAltitudeModeOfNewRecords) {
+// Also tests that manholes get the template's altitude, which is their depth.
+TEST(Template, ConvertsAltitudeToModeOfTemplate) {
   const struct {
     AltitudeMode Mode;
     double PlacedAltitude, StoredAltitude;
@@ -207,7 +210,7 @@ TEST(Template, DefinesAltitudeModeOfNewRecords) {
   EXPECT_EQ(ToRecordAltitude(templateRecord, 47.5, 46), -2.6);
 }
 
-TEST(Template, ReadsNullAndEmptyValuesDifferently) {
+TEST(Template, DistinguishesNullFromEmptyValues) {
   const auto templateWithoutInfos =
       FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},
       "DescriptionData":[{"Key":"A","Value":null}]}})");
@@ -217,7 +220,8 @@ TEST(Template, ReadsNullAndEmptyValuesDifferently) {
   EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
 }
 
-TEST(Search, RejectsNullNumbersButAllowsMissingOnes) {
+// Numbers may be missing. The altitude may also be null.
+TEST(Search, RejectsRecordsWithNullNumbers) {
   const auto searchResult =
       FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
   EXPECT_EQ(searchResult.Status, PlacemarksSearchStatus::Success);

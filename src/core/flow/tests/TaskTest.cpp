@@ -118,7 +118,7 @@ TEST_F(TaskTest, TracesContainNoPrivateData) {
   traceOfResult(std::string("secret"));
 }
 
-TEST_F(TaskTest, CallbacksFromOtherThreadsEndRoutine) {
+TEST_F(TaskTest, CallbackFromOtherThreadCompletesTask) {
   const auto threadPoolTask =
       AsTask(AsyncDecorator<int>([](auto success, auto) { RunInThreadPool([success] { success(42); }); }));
   RunToEnd(threadPoolTask);

@@ -66,7 +66,8 @@ TEST(GpsUtils, EnuMatchesGeographicLib) {
     }
 }
 
-TEST(GpsUtils, ConvertsMetresAndComputesEarthCurvature) {
+// Also tests the drop by the earth's curvature, and the distance between two coordinates.
+TEST(GpsUtils, ConvertsMetresToDegrees) {
   EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111111, 0, 0, 39.9).Latitude, 1, 1e-12);
   EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111319.5, 0, 0, 40).Latitude, 1, 1e-12);
   EXPECT_NEAR(*GeoUtils::CurvatureDrop(1000), 0.0784, 1e-4);

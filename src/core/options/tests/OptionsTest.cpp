@@ -172,7 +172,8 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   }
 }
 
-TEST_F(OptionsTest, ChangesOtherOptionsIfListenerThrows) {
+// Also tests that invalid numbers are replaced by their defaults.
+TEST_F(OptionsTest, SavesAllOptionsDespiteListenerException) {
   ActivateCompany(FirstCompany);
   Load();
   Manager.OnMapProviderChanged.AddListener(&ListenerHost, [](MapProvider) { throw std::runtime_error("first"); });
@@ -224,7 +225,7 @@ TEST_F(OptionsTest, KeepsPhoneLanguageIfNoneIsChosen) {
   SetLanguage("en");
 }
 
-TEST_F(OptionsTest, LoadingFailsIfCompanyOccursTwice) {
+TEST_F(OptionsTest, LoadingFailsIfDeviceHasCompanyTwice) {
   SecondCompany = FirstCompany;
   ActivateCompany(FirstCompany);
   EXPECT_NE(ExceptionMessageOf([&] { Load(); }), "");
@@ -281,7 +282,7 @@ TEST_F(OptionsTest, RaisesOneEventPerChange) {
   EXPECT_FALSE(StoredOptions().ShowOutlines);
 }
 
-TEST_F(OptionsTest, CompanySwitchReportsChangedProviders) {
+TEST_F(OptionsTest, CompanySwitchReportsChangedMapProvider) {
   EXPECT_EQ(ExceptionMessageOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
   ActivateCompany(FirstCompany);
   Load();

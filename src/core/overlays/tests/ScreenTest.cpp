@@ -313,7 +313,7 @@ TEST_F(LoaderTest, TimeoutPausesInBackground) {
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, ShowsCancelButtonIfFunctionIsSet) {
+TEST_F(LoaderTest, CancelButtonRequiresCancelFunction) {
   int cancelCount = 0;
   const auto findCancelButton = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   Loader.ShowLoader();

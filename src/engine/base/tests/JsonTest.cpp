@@ -83,7 +83,8 @@ TEST(Json, ConvertsValuesToMemberTypes) {
   EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // with a byte order mark
 }
 
-TEST(Json, ReadsNullAndUnknownEnumNumbers) {
+// Also tests that null clears texts, pointers and optional values.
+TEST(Json, KeepsUnknownEnumNumbers) {
   const auto asset =
       FromJson<Asset>(R"({"Id": null, "At": null, "Path": null, "Notes": null, "type": 99, "Comment": null})");
   EXPECT_FALSE(asset.Comment);
@@ -108,7 +109,8 @@ TEST(Json, RoundTripsTextsAndNumbers) {
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }
 
-TEST(Json, RepairsInvalidCharactersAndHugeNumbers) {
+// Also tests that invalid characters are replaced by U+FFFD.
+TEST(Json, KeepsHugeNumbersAsTexts) {
   const std::pair<const char*, const char*> cases[] = {
       {R"([123456789012345678901, -9223372036854775809, 1e999, 7])",
        R"(["123456789012345678901","-9223372036854775809","1e999",7])"},

@@ -237,7 +237,8 @@ TEST(Http, RetriesGetOnceAfterDisconnect) {
   }
 }
 
-TEST(Http, RepeatsOnlyIdempotentRequests) {
+// Even PUT and DELETE requests count as idempotent only if IsIdempotent is set.
+TEST(Http, RepeatsOnlyGetAndIdempotentRequests) {
   const struct {
     const char* Method;
     bool IsIdempotent;
@@ -293,7 +294,8 @@ TEST(Http, DeadConnectionEndsWithinMinute) {
   StopHttp();
 }
 
-TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
+// Also tests the reported download progress.
+TEST(Http, RedirectedRequestUsesRedirectHeaders) {
   const Server server;
   std::vector<std::pair<std::uint64_t, std::uint64_t>> progressReports;
   const auto call = SendHttp(

@@ -84,7 +84,7 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsImmediately) {
 }
 
 // Transparent parts cannot be merged, because they must be drawn from far to near.
-TEST_F(MeshBatchDrawing, DrawsPartsSeparatelyWhileTransparent) {
+TEST_F(MeshBatchDrawing, TransparentPartsAreDrawnSeparately) {
   Rig.Wait(2);
   SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   EXPECT_EQ(CountDrawCalls(), 30);

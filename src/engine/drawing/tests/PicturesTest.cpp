@@ -115,7 +115,7 @@ std::string RemoveSegments(std::string jpg, char kind) {
 }
 
 // A damaged file must not take much memory, and uninitialised memory must not become its pixels.
-TEST(Images, DecodingDamagedFilesUsesMemorySafely) {
+TEST(Images, DecodingDamagedFilesNeedsLittleMemory) {
   const auto peakMemoryKilobytes = [] {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
@@ -162,7 +162,7 @@ TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
     const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
     EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
     EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
-    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // the pixels can be restored for a new device
+    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // the pixels can be restored in a new graphics context
   }
 }
 

@@ -137,7 +137,7 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
     change();
     EXPECT_EQ(countDrawnObjects(), ++drawnObjectCount) << name;
   }
-  // After many renderers were removed, the list must still notice changes of the others.
+  // After many renderers were removed, changes of the remaining renderers must still be noticed.
   std::vector<Ref<SceneObject>> removedObjects;
   for (int i = 0; i < 50; ++i) removedObjects.push_back(&AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
   auto& lastRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
@@ -183,7 +183,7 @@ TEST_F(SceneDrawing, DrawsTheCameraImageAsBackground) {
   EXPECT_EQ(ToText(Draw().PixelAt(160, 120)), BACKGROUND_COLOUR);
 }
 
-TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
+TEST_F(SceneDrawing, NewGraphicsContextRestoresDecodedTextures) {
   const TexturePtr picture = Texture::Decode(EncodePng(Image(2, 2, GREEN)));
   SceneCamera.ClearMode = Camera::Clear::Background;
   SetCameraBackground(picture);

@@ -231,7 +231,7 @@ TEST_F(TouchGestures, FlickCancelsTap) {
   EXPECT_EQ(tapCount, 0);
 }
 
-TEST_F(TouchGestures, CentrePointerRaisesOverAndOut) {
+TEST_F(TouchGestures, ScreenCentrePointerRaisesOverAndOut) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
   const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),

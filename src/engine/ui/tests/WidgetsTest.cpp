@@ -604,7 +604,7 @@ TEST_F(Widgets, DropdownOpensAndCloses) {
   EXPECT_FALSE(dropdown.IsOpen());
 
   dropdown.Open();
-  SetScreenSize(800, 200);  // a rotation of the phone moves the field, so the list closes
+  SetScreenSize(800, 200);  // a rotation of the phone moves the dropdown, so its list closes
   Rig.RunFrames();
   EXPECT_FALSE(dropdown.IsOpen());
   dropdown.Open();

@@ -157,7 +157,7 @@ TEST_F(ReceiversTest, SkipsReceiversThatAreOff) {
   EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetConnectedDevice().Name == "Rover 7"; }, 1));
 }
 
-TEST_F(ReceiversTest, ReadsAllFixesAtLowFrameRate) {
+TEST_F(ReceiversTest, ReadsNewestFixesAtLowFrameRate) {
   StartPhone(ALL_RECEIVERS);
   // The direct plug-in may deliver two fixes at once. Only the newer one is read, so fewer fixes are expected.
   for (const auto& [provider, minFixCount] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
@@ -208,7 +208,7 @@ TEST_F(ReceiversTest, ReconnectsAfterEveryInterruption) {
   EXPECT_GT(lastSecondWithFix, 3590);
 }
 
-TEST_F(ReceiversTest, ReconnectsWithinTenSecondsAfterLoss) {
+TEST_F(ReceiversTest, ReconnectsToReceiverWithinTenSeconds) {
   StartPhone(std::string(ALL_RECEIVERS) + "silence gnss 30 31 off\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(ReadsValidFixWithin(15));

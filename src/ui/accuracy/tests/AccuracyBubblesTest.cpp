@@ -73,7 +73,7 @@ class AccuracyBubblesTest : public PlomTest {
   Ref<GnssAccuracyBubblesController> Bubbles;
 };
 
-TEST_F(AccuracyBubblesTest, ShowsStatusAndAccuracy) {
+TEST_F(AccuracyBubblesTest, ShowsReceiverStatusAndAccuracy) {
   struct Case {
     double Accuracy;
     const char *Metric, *Imperial;
@@ -112,7 +112,7 @@ TEST_F(AccuracyBubblesTest, HidesAccuracyWhileSceneIsUncertain) {
   EXPECT_EQ(WaitAndReadBubble(1), "NormalIndicator ±0.02m");
 }
 
-TEST_F(AccuracyBubblesTest, HidesOldPositionWhileReceiverFails) {
+TEST_F(AccuracyBubblesTest, HidesAccuracyWhileReceiverFails) {
   EXPECT_EQ(WaitAndReadBubble(0), "NormalIndicator ±0.02m");
   Receiver->IsReadFailing = true;
   EXPECT_EQ(WaitAndReadBubble(1), "LostConnectionIndicator ...");
@@ -155,7 +155,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
 }
 
 // At the demo site, the street is 46 m above the ellipsoid. According to FakeGeoid, the geoid is 22.5 m above it.
-TEST_F(DemoSceneTest, ShowsUserHeightAboveTheGeoid) {
+TEST_F(DemoSceneTest, ComputesUserHeightAboveGeoid) {
   const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
   const auto dataTask = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));
   EXPECT_NEAR(dataTask.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);

@@ -7,7 +7,8 @@ namespace {
 
 struct AdjustCalibrationControlTest : PlomTest {};
 
-TEST_F(AdjustCalibrationControlTest, ShowsCurrentAccuracy) {
+// Also tests that a tap requests to adjust the calibration.
+TEST_F(AdjustCalibrationControlTest, ShowsIconOfPositionAccuracy) {
   auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // otherwise, it would replace the states that the test sets
   accuracyManager.SetPositionState(AccuracyState::WarningAccuracy);

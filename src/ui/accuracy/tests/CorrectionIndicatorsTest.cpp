@@ -42,7 +42,7 @@ class CorrectionIndicatorsTest : public PlomTest {
 };
 
 // An indicator lights up for one second. Another correction during this time does not change its colour.
-TEST_F(CorrectionIndicatorsTest, LitHeightIndicatorKeepsItsColour) {
+TEST_F(CorrectionIndicatorsTest, NewCorrectionKeepsColourOfLitIndicator) {
   const auto& controller = *CanvasObject->Get<CorrectionIndicatorsController>();
   int correctionCount = 0;
   const auto subscription = CorrectionEvents.OnCorrection.Subscribe([&] { ++correctionCount; });

@@ -34,7 +34,7 @@ TEST_F(DebugTest, MenuChangesCorrectorSettings) {
   EXPECT_EQ(changeCount, 3);
 }
 
-TEST_F(DebugTest, MarksCurrentBearingLimit) {
+TEST_F(DebugTest, HighlightsButtonOfSelectedBearingLimit) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   menu.MarkBearingLimit(1);
   const auto markedLimits = [&] {

@@ -77,7 +77,7 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
 
 // While the details are open, the application hides its other screens. OnHideDetailsRequested shows them again, also if
 // the user opens the details just after the load has ended.
-TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
+TEST_F(BimProgressTest, DestroysHiddenDetailsWhenLoadEnds) {
   int hideRequestCount = 0;
   ProgressManager->OnHideDetailsRequested.AddListener(RoutineHost.Get(), [&] { ++hideRequestCount; });
   for (const bool wereDetailsOpened : {false, true}) {

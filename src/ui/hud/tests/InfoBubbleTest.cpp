@@ -86,7 +86,8 @@ class InfoBubbleTest : public PlomTest {
   Ref<InfoBubbleController> Bubbles;
 };
 
-TEST_F(InfoBubbleTest, ShowsObjectInSelectedCalloutBubble) {
+// Also tests that the bubble changes only if the cursor stays on another object.
+TEST_F(InfoBubbleTest, CalloutOptionDefinesKindOfBubble) {
   const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
   EXPECT_EQ((PointCursorAt(nullptr), VisibleBubbles()), "SceneTools ");
   const struct {
@@ -163,7 +164,7 @@ TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
 }
 
 // A tap shakes the phone, so the cursor may leave the object. The tap must still select the object in the bubble.
-TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
+TEST_F(InfoBubbleTest, TapSelectsObjectShownAtPress) {
   const auto pump = AddPlacemark("Pumps", "7"), otherPump = AddPlacemark("Pumps", "8");
   for (const Ref<SceneObject>& newTarget : {otherPump, Ref<SceneObject>()}) {
     PointCursorAt(pump);

@@ -146,7 +146,7 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
 }
 
 // An attribute may define the object's depth, so the scene must show the layer with the new values.
-TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
+TEST_F(InfocardTest, SavingAttributesReloadsLayer) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
@@ -264,7 +264,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
 
 // The record has a height, but its geometry has none. The placement pointer must start at the height at which the scene
 // shows the object.
-TEST_F(InfocardTest, PlacementPointerStartsAtShownHeight) {
+TEST_F(InfocardTest, PlacementPointerStartsAtHeightOfObject) {
   CameraObject->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
   OpenCard("Flat valve");

@@ -62,7 +62,7 @@ TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   EXPECT_EQ(Layers->ChangeCount, 1);
 }
 
-TEST_F(MenusTest, MainMenuWithoutCompanyOpensOptions) {
+TEST_F(MenusTest, OptionsButtonWorksWithoutCompany) {
   const auto optionsManager = std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());

@@ -89,7 +89,7 @@ TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
   }
 }
 
-TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
+TEST_F(SharedWidgetsTest, DraggingExtendsEndlessScale) {
   auto& slider = AddEndlessSlider(*Root, "Height", SliderControl::Orientation::Vertical, 1, 2000);
   const auto findMarkPositions = [&] {
     Rig.RunFrames(1);

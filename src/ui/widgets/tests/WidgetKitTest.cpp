@@ -273,7 +273,7 @@ TEST_F(WidgetKit, TapClosingKeyboardStillHitsButton) {
   EXPECT_LT(Centre(button).y, PhoneScreen->KeyboardPixels);
 }
 
-TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
+TEST_F(WidgetKit, KeyboardHidesFooterOfLowSheet) {
   SceneObject& sheet = AddRectangle(*Root, "sheet");
   RectOf(sheet).SetSizeDelta({300, 140});
   SceneObject& list = AddScrollingList(sheet, "List", true);
