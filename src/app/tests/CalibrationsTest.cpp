@@ -118,7 +118,7 @@ TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
 
 // A sign-in link interrupts a calibration that was started on the map. The user cancels the sign-in, then the
 // calibration.
-TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
+TEST_F(Calibrations, CancelledCalibrationReturnsToMapDespiteSignIn) {
   ConfirmCalibration(Day, OpenCalibration(Day));
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
@@ -150,7 +150,7 @@ TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
 }
 
 // The user turns to compare the map with the street, but does not rotate the map. The heading must stay right.
-TEST_F(Calibrations, TurningDuringCalibrationKeepsHeadingRight) {
+TEST_F(Calibrations, TurningPhoneDuringCalibrationKeepsHeadingCorrect) {
   for (const float turnDegrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
@@ -183,7 +183,7 @@ TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
 
 // The scene's position is uncertain, because relocalisation has failed below a bridge. The user's position must still
 // follow the walk.
-TEST_F(Calibrations, LocatesWalkingUserAfterFailedRelocalisation) {
+TEST_F(Calibrations, UserPositionFollowsWalkAfterFailedRelocalisation) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
@@ -196,7 +196,7 @@ TEST_F(Calibrations, LocatesWalkingUserAfterFailedRelocalisation) {
 
 // While the user drives to the next site, the phone is locked and has no satellites. It gets a new position only some
 // seconds after the drive.
-TEST_F(Calibrations, MapShowsUserAtNextSite) {
+TEST_F(Calibrations, CalibrationFindsUserAtNextSite) {
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, firstCalibration);
@@ -224,7 +224,7 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
 
 // Creates 15 records, one in each frame. Their positions must be right at once, and must stay right during the next
 // calibration.
-TEST_F(Calibrations, RecordsAtNextSiteGetUsersPosition) {
+TEST_F(Calibrations, NewRecordsGetUserPositionAtNextSite) {
   ConfirmCalibration(Day, OpenCalibration(Day));
   Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
@@ -245,7 +245,7 @@ TEST_F(Calibrations, RecordsAtNextSiteGetUsersPosition) {
 
 // The user has walked with the phone locked, so tracking needs some seconds to work again. A record that is created in
 // this time must get the right pose as soon as tracking works.
-TEST_F(Calibrations, RecordsAfterUnlockingGetUsersPose) {
+TEST_F(Calibrations, NewRecordGetsPoseWhenTrackingReturns) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
@@ -278,7 +278,8 @@ struct CalibrationsNearCar : Calibrations {
   CalibrationsNearCar() : Calibrations("1 0.5 1", 12) {}
 };
 
-TEST_F(CalibrationsNearCar, RecordsAfterPhoneCallGetUsersPosition) {
+// The position of the record must also stay right while the user walks on.
+TEST_F(CalibrationsNearCar, NewRecordGetsUserPositionAfterPhoneCall) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);
@@ -377,7 +378,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
 
 // A phone call changes tracking's origin, so the distance to the receiver is unknown. The position that the user has
 // set on the map must stay.
-TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
+TEST_F(Calibrations, KeepsManualPositionIfReceiverWasLeftBehind) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   ConfirmCalibration(Day, OpenCalibration(Day));
@@ -469,7 +470,8 @@ TEST_F(CalibrationsWithReceiver, NewReceiverCorrectsUserPosition) {
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
 }
 
-TEST_F(CalibrationsWithReceiver, ReceiverReplacesDraggedPositionAtNextSite) {
+// The user drags the map to the right position, but then walks on with the phone locked before confirming it.
+TEST_F(CalibrationsWithReceiver, ReceiverReplacesManualPositionAfterWalk) {
   UseReceiver();
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
@@ -564,7 +566,7 @@ TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
 
 // Tracking has not noticed a drive, so the scene is 300 m away from its true position. The map must still show the
 // user's true position. Dragging the map must correct the scene.
-TEST_F(Calibrations, MapShowsTruePositionDespiteDistantScene) {
+TEST_F(Calibrations, MapShowsUserCorrectlyDespiteDisplacedScene) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, calibration);

@@ -71,7 +71,7 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilAdjustment) {
   FindComponent<MobileCalibrationManager>()->SkipButtonClicked();
   day.WaitFor("the scene", [&] { return day.MainScene().CurrentState() == MainSceneState::Scene; });
   day.Wait(3);
-  EXPECT_EQ(ShownWarnings(), "");  // a toast reports the problem first
+  EXPECT_EQ(ShownWarnings(), "");  // at first, only a temporary toast reports the problem
   day.Wait(3);
   // The advice is a calibration, because the scene may be too far away to be moved by hand.
   constexpr const char* WRONG_PLACE_WARNING = "scene_may_stand_elsewhere: recalibrate_scene";
@@ -212,7 +212,7 @@ TEST(SceneNotices, GroundWarningHidesNoOtherWarning) {
 }
 
 // The form of a new pipe hides "Adjust" and the menu, so the warning must advise the user to finish the form first.
-TEST(SceneNotices, AdvisesToFinishOpenForm) {
+TEST(SceneNotices, WarningAdvisesToFinishOpenForm) {
   RandomDay day({.LocationServiceTraits = "4 0.5 1"});
   day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
@@ -269,7 +269,7 @@ TEST(SceneNotices, AdjustButtonCorrectsDriftedScene) {
 }
 
 // After a drive, the scene has a wrong position and a wrong heading. The receiver only measures the position.
-TEST(SceneNotices, WarnsOfHeadingAfterAdjustCorrectsPosition) {
+TEST(SceneNotices, WarnsOfWrongHeadingAfterPositionCorrection) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) {
     options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
   }});
@@ -462,7 +462,7 @@ TEST(SceneNotices, TrackingJumpCausesNoReceiverWarning) {
 }
 
 // The receiver is in the van when tracking jumps. Photos must not be saved with the van's position.
-TEST(SceneNotices, TrackingJumpKeepsUserPositionWithoutReceiver) {
+TEST(SceneNotices, IgnoresDistantReceiverAfterTrackingJump) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.WaitForScene();
   day.WalkTo(3, 40);
@@ -497,7 +497,7 @@ TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
 
 // The user returns to the receiver in the van while tracking is lost, drives on, and unlocks the phone at the next
 // site. The receiver must give the user's position again.
-TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
+TEST(SceneNotices, ReceiverLocatesUserAgainAfterDrive) {
   RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});

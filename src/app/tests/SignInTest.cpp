@@ -203,7 +203,7 @@ TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
 
 // If the server refuses to renew the access token with status 403, the user must sign in again. Status 404 has no such
 // effect.
-TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
+TEST_F(SignInTest, SignInScreenWaitsUntilFormCloses) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
   Server.AddFault({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
@@ -302,7 +302,7 @@ TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
 }
 
 // The office has moved the user to another team.
-TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
+TEST_F(SignInTest, OpensNewlyAssignedTeamAfterFormCloses) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
   Server.AddFault({.Path = "/inradius", .Status = 403, .Times = 2});  // by mistake: the user still has access
@@ -328,7 +328,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
 }
 
 // The office moves the user to another team while the company menu still lists the old teams.
-TEST_F(SignInTest, OpensAccessibleTeamInsteadOfChosenTeam) {
+TEST_F(SignInTest, OpensAssignedTeamInsteadOfInaccessibleTeam) {
   Start(SignInLink("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
   Server.MoveIdentityToTeam("teams", "acme/field");

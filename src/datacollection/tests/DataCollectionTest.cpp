@@ -102,7 +102,7 @@ TEST_F(DataCollectionTest, ShowsNewObjectWhereItWasPlaced) {
 }
 
 // A new object must be shown correctly even after the scene's next load, which clears the cached records.
-TEST_F(DataCollectionTest, ShowsRecordedPositionWithoutCachedRecords) {
+TEST_F(DataCollectionTest, ClearingCacheDoesNotMoveNewObject) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   options.ElevationPole = ElevationPole{true, 1.8f};
@@ -552,7 +552,7 @@ TEST_F(DataCollectionTest, FindsTemplatesByFolderAndText) {
   header.ShowSearchInputfield();
   header.SearchInput->SetText("HYDR");
   EXPECT_EQ(countShownRows(), 1);
-  EXPECT_EQ(list.Content->AnchoredPosition().y, 0);  // the results are visible
+  EXPECT_EQ(list.Content->AnchoredPosition().y, 0);  // the list has returned to its top
   header.HideSearchInputfield();                     // the first call clears the text, the second closes the field
   EXPECT_EQ(countShownRows(), rowCountInFolder);
   header.HideSearchInputfield();

@@ -199,7 +199,7 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
   EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
 }
 
-TEST_F(FormTest, ShowsNoFieldsForUnknownType) {
+TEST_F(FormTest, RejectsFormWithUnknownFieldType) {
   AddAttribute("known", "string", "");
   AddAttribute("strange", "blob", "");
   EXPECT_EQ(ExceptionMessageOf([&] { Form->ShowTemplateDataFields(Record, AttributeInfos, false); }),

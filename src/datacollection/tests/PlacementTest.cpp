@@ -173,7 +173,7 @@ TEST_F(PlacementTest, KeepsDraggedPointOnGround) {
   Rig.Tap({200, 500});
   Drag({60, 200});  // a thumb moves diagonally, but the pointer moves along one axis
   const PointDto movedPoint = SubmitPoint();
-  EXPECT_NEAR(DistanceBetween(LocationOf(movedPoint), UserLocation()), 1, CENTIMETRE);  // 5 mm per pixel
+  EXPECT_NEAR(DistanceBetween(LocationOf(movedPoint), UserLocation()), 1, CENTIMETRE);  // 200 pixels of 5 mm each
   EXPECT_EQ(movedPoint.GeoCoordinate.AltOrNull, 0);
   EXPECT_TRUE(movedPoint.GeoCoordinateMetaInfo->ManualCorrection);
   Drag({100, 0});
@@ -185,7 +185,7 @@ TEST_F(PlacementTest, KeepsDraggedPointOnGround) {
 }
 
 // At the end of a long pipe, the pointer may be more than 20 m away. The next drag must bring it within this distance.
-TEST_F(PlacementTest, MovesDistantPointerWithinReach) {
+TEST_F(PlacementTest, DragBringsDistantPointerWithinReach) {
   PlacemarkInitializationViewModel model;
   model.InitialPointData = {{Site.Latitude, Site.Longitude, 0}, false, false, {0, -USER_HEIGHT, 90}};
   StartPlacement(ObjectType::Point, model);
@@ -285,7 +285,7 @@ TEST_F(PlacementTest, UsesOnlyAccurateAndRecentFixes) {
   Placement->UndoRedo->Commands.Undo();
   EXPECT_EQ(SubmitPoint().GeoCoordinate.AltOrNull, 0);  // on the ground again, as before the fix
   Placement->UndoRedo->Commands.Redo();
-  EXPECT_EQ(SubmitPoint().GeoCoordinate.AltOrNull, pointAtFix.GeoCoordinate.AltOrNull);  // as measured
+  EXPECT_EQ(SubmitPoint().GeoCoordinate.AltOrNull, pointAtFix.GeoCoordinate.AltOrNull);  // the measured height again
   EXPECT_FALSE(SubmitPoint().GeoCoordinateMetaInfo->ManualCorrection);
 
   Rig.RunFrames(1, 4);  // 4 s without a new fix
@@ -381,7 +381,8 @@ TEST_F(PlacementTest, MovedPointKeepsHeightUntilNextAccurateFix) {
   EXPECT_TRUE(Scene->IsSurfaceFlat());
 }
 
-TEST_F(PlacementTest, OnlyPointOnGroundDropsIntoTrench) {
+// The user drags the point over a trench. If the point was above the ground before, it must keep its height.
+TEST_F(PlacementTest, DraggedPointDropsIntoTrenchOnlyFromGround) {
   constexpr float DEPTH = 1.2f;
   UseReceiver(2);
   for (const double startHeight : {0.03, 0.2}) {
@@ -406,7 +407,7 @@ TEST_F(PlacementTest, OnlyPointOnGroundDropsIntoTrench) {
   }
 }
 
-TEST_F(PlacementTest, OnlyVertexOnGroundDropsIntoTrench) {
+TEST_F(PlacementTest, NewVertexUsesTrenchFloorOnlyIfPipeLiesOnGround) {
   auto& trenchFloor = RoutineHost->Object().Add<TrenchFloor>();
   trenchFloor.FloorHeight = -USER_HEIGHT - 1.2f;
   PlaneDetector = &trenchFloor;
@@ -476,7 +477,7 @@ TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
   EXPECT_GT(DistanceBetween(LocationOf(SubmitPoint()), LocationOf(aimedPoint)), 1);
 }
 
-TEST_F(PlacementTest, RedoesFirstVertexAfterDeletingAll) {
+TEST_F(PlacementTest, RedoRestoresVertexAddedAfterDeletingAll) {
   StartPlacement(ObjectType::Line);
   const auto walkAndPress = [&](std::size_t buttonIndex) {
     CameraObject->SetPosition(CameraObject->Position() + Vector3(0, 0, 1));
@@ -492,7 +493,7 @@ TEST_F(PlacementTest, RedoesFirstVertexAfterDeletingAll) {
   EXPECT_EQ(SubmitLine().size(), 2u);
 }
 
-TEST_F(PlacementTest, UndoesFirstVertex) {
+TEST_F(PlacementTest, UndoRemovesFirstVertex) {
   const auto& addButton = Placement->VertexButtons[0];
   StartPlacement(ObjectType::Line);
   addButton->Click();
@@ -504,7 +505,8 @@ TEST_F(PlacementTest, UndoesFirstVertex) {
   EXPECT_EQ(SubmitLineAsText(), "0,2 0,6 ");
 }
 
-TEST_F(PlacementTest, UndoesEachEditOfLine) {
+// Also checks the hints, and the message for a pipe without vertices.
+TEST_F(PlacementTest, UndoRevertsEachVertexChange) {
   StartPlacement(ObjectType::Line);
   const auto& addButton = Placement->VertexButtons[0];
   const auto& moveButton = Placement->VertexButtons[1];
@@ -544,7 +546,7 @@ TEST_F(PlacementTest, UndoesEachEditOfLine) {
 }
 
 // The place of a new vertex must not depend on the pipe's recorded direction, nor on the active vertex.
-TEST_F(PlacementTest, InsertsVertexWhereLengthGrowsLeast) {
+TEST_F(PlacementTest, InsertsVertexWherePipeGrowsLeast) {
   const auto& addButton = Placement->VertexButtons[0];
   for (const bool hasAbsoluteHeights : {false, true}) {
     SCOPED_TRACE(hasAbsoluteHeights);
@@ -567,7 +569,7 @@ TEST_F(PlacementTest, InsertsVertexWhereLengthGrowsLeast) {
   }
 }
 
-TEST_F(PlacementTest, ChangesOnlyTappedOrNearVertex) {
+TEST_F(PlacementTest, ButtonsChangeOnlyTappedOrNearVertex) {
   const auto& addButton = Placement->VertexButtons[0];
   const auto& moveButton = Placement->VertexButtons[1];
   const auto& removeButton = Placement->VertexButtons[2];
@@ -639,8 +641,9 @@ TEST_F(PlacementTest, AppendsAtEndAfterEditingEarlierVertex) {
   EXPECT_EQ(SubmitLineAsText(), "0,0 0,5 5,5 9,6 ");
 }
 
-// Two vertices can be near the user, as at a bend in front of a wall. "Move" must not change the more distant one.
-TEST_F(PlacementTest, ChangesActiveVertexOnlyIfNearest) {
+// Two vertices can be near the user, as at a bend in front of a wall. "Move" and "Delete" must not change the more
+// distant one.
+TEST_F(PlacementTest, MovesActiveVertexOnlyIfNearest) {
   const std::string recordedShape = "0,0 5,0 5,1.5 ";
   WalkTo(5.2f, 0);
   OpenExistingPipe({{0, 0, -1}, {5, 0, -1}, {5, 1.5f, -1}});
@@ -981,7 +984,7 @@ TEST_F(PlacementTest, PlacesVertexAtMovedPointerUntilUserWalks) {
 
 // With gloves, one press may count as two. The first press adds a vertex at the pole. The second press would add
 // another vertex at the phone, and must be ignored. While the user aims, each press counts.
-TEST_F(PlacementTest, IgnoresDoublePressUnlessAiming) {
+TEST_F(PlacementTest, SecondPressCountsOnlyWhileUserAims) {
   const auto pressTwice = [this](std::size_t buttonIndex) {
     LayOutNow(Placement->Object());
     for (int press = 0; press < 2; ++press)
@@ -1038,7 +1041,7 @@ TEST_F(PlacementTest, PointerKeepsCoordinatesWhenSceneMoves) {
 }
 
 // While tracking is lost, the scene moves with the user. So both the user's position and the aimed position are wrong.
-TEST_F(PlacementTest, RefusesVerticesWithoutTrackingOrFix) {
+TEST_F(PlacementTest, RefusesVerticesIfTrackingAndFixAreMissing) {
   const auto& addButton = Placement->VertexButtons[0];
   const std::string refusalMessage = Localise("SystemMessages/does_not_count_while_lost");
   ApplicationOptionsViewModel options = Options->GetOptions();
@@ -1067,7 +1070,8 @@ TEST_F(PlacementTest, RefusesVerticesWithoutTrackingOrFix) {
   EXPECT_EQ(SubmitLineAsText(), "0,0 3,0 7,0 9,1 ");
 }
 
-TEST_F(PlacementTest, MovesPointToUserAfterTrackingLoss) {
+// Tracking is lost when the form opens. If tracking is lost again later, the point must stay, and drags are refused.
+TEST_F(PlacementTest, PointMovesToUserWhenTrackingReturns) {
   const std::string refusalMessage = Localise("SystemMessages/does_not_count_while_lost");
   SetTracking(false);
   StartPlacement(ObjectType::Point);

@@ -28,7 +28,7 @@ TEST_F(SessionTest, ActivatesCompanyMissingFromList) {
   EXPECT_EQ(companiesManager.DeviceCompanies().size(), 6u);
 }
 
-TEST_F(SessionTest, RetriesMissingCompanyUnlessRefused) {
+TEST_F(SessionTest, ReloadsMissingCompanyUnlessRefused) {
   auto& companiesManager = SingletonOf<CompaniesManager>();
   const auto listedSlugs = [&] {
     std::string slugs;
@@ -112,7 +112,7 @@ TEST_F(SessionTest, ShowsOneNoticeForTeamWithoutLayers) {
   }
 }
 
-TEST_F(SessionTest, DeviceRoleIgnoresCase) {
+TEST_F(SessionTest, DeviceRoleNamesIgnoreCase) {
   for (const auto& [roles, expectedRole] : std::vector<std::pair<std::vector<std::string>, DeviceRole>>{
            {{}, DeviceRole::Device},
            {{"Device", "superDEVICE"}, DeviceRole::SuperDevice},
@@ -140,7 +140,7 @@ class CompanyMenuTest : public SessionTest {
   }
 };
 
-TEST_F(CompanyMenuTest, FailedSelectionKeepsMenuAndCompany) {
+TEST_F(CompanyMenuTest, FailedSelectionLeavesCompanyMenuOpen) {
   auto& menu = OpenCompanyMenu("teams");
   Server.AddFault({.Path = "teamSlug=north", .Status = 500, .Times = 1});
   ButtonOf(menu, "acme-north").Click();

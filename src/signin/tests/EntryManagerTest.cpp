@@ -234,7 +234,7 @@ TEST_F(SessionTest, NewLinkWorksAfterRefusedLink) {
   }
 }
 
-TEST_F(SessionTest, RetriesCompaniesWithoutResendingToken) {
+TEST_F(SessionTest, ReloadsCompaniesWithoutResendingToken) {
   StartEntryManager();
   ASSERT_TRUE(Rig->RunUntil(IsSignInScreenVisible));
   Rig->RunFrames(5);
@@ -244,7 +244,7 @@ TEST_F(SessionTest, RetriesCompaniesWithoutResendingToken) {
   EXPECT_EQ(RequestCount("signindevice"), 1);
 }
 
-TEST_F(SessionTest, TriesEachRefusedCodeOnlyOnce) {
+TEST_F(SessionTest, TriesRefusedQrCodeOnlyOnce) {
   StartEntryManager();
   for (const char* code : {"unknown|acme|north", "no sign-in code", "|s3cret|north"}) {
     SCOPED_TRACE(code);

@@ -146,7 +146,7 @@ class NoteTest : public OrganisationTest {
   Ref<ReportCreationController> Note;
 };
 
-TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
+TEST_F(NoteTest, SendsPhotoCommentVoiceMessageAndLink) {
   EXPECT_TRUE(Phone.Screen->IsOrientationLocked);
   TakePhoto();
   Note->RetakePhotoRequested();
@@ -390,7 +390,7 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
 
 // The user discards the note, or replaces the video by a photo, while the video's file is being finished. The file must
 // then be deleted, and not be added to the next note.
-TEST_F(NoteTest, DeletesDiscardedVideoOnceFinished) {
+TEST_F(NoteTest, DeletesDiscardedVideoWhenFinished) {
   const auto recorder = std::make_shared<DelayedRecorder>();
   CurrentPhone().VideoRecorder = recorder;
   for (const bool isNoteDiscarded : {true, false}) {
@@ -467,7 +467,9 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
   EXPECT_THAT(received[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
 }
 
-TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
+// The server refuses the note after its files were uploaded. The next attempt must send the new photo, video or voice
+// message, not the one that was uploaded before.
+TEST_F(NoteTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
   const auto recordVoice = [&] {
     RecordVoice(1);
     Note->StopButtonPressed();
@@ -530,6 +532,7 @@ TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
   EXPECT_THAT(ReceivedFilesAndNotes().back(), HasSubstr("CapturedImage"));
 }
 
+// If only the upload of the photo has failed, the message must say that the note was not sent.
 TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
   TakePhoto();
   Server.AddFault({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});

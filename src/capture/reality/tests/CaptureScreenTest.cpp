@@ -164,7 +164,9 @@ TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
   EXPECT_FALSE(Menu->HistoryPanel->ConfirmationDialog->Object().IsActive());
 }
 
-TEST_F(CaptureScreenTest, DiscardsOnlyUnfinishedVideo) {
+// If the video is already being finished, closing the screen must not discard it. Also checks that failed recordings
+// are not added to the list.
+TEST_F(CaptureScreenTest, ClosingDiscardsOnlyRunningRecording) {
   OpenMenu();
   RecordVideo(1);
   Menu->CloseMenu();
@@ -254,7 +256,7 @@ TEST_F(CaptureScreenTest, SendAllSkipsVideosWithUnknownOutcome) {
 }
 
 // The second tap of a double tap must be ignored. A later second tap would remove the recording from the queue.
-TEST_F(CaptureScreenTest, DoubleTapQueuesRecordingOnce) {
+TEST_F(CaptureScreenTest, DoubleTapDoesNotCancelUpload) {
   OpenMenu();
   RecordTwoVideos();
   Menu->ShowHistory();
@@ -287,7 +289,7 @@ TEST_F(CaptureScreenTest, DeletesVideoOnlyAfterConfirmation) {
   EXPECT_FALSE(Menu->Object().GetInChildren<RealityCaptureVideoButton>(true));
 }
 
-TEST_F(CaptureScreenTest, UploadClosesQuestionAboutDeletion) {
+TEST_F(CaptureScreenTest, FinishedUploadClosesDeletionQuestion) {
   OpenMenu();
   RecordVideo(1);
   Menu->StopVideoRecord();

@@ -99,7 +99,7 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
 
 // A locked phone closes its connections, so the interrupted upload must be repeated. If the server has refused the
 // file, there must be no retry, because it would fail again.
-TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
+TEST_F(UploadTest, RetriesUploadInterruptedByLockedPhone) {
   for (const bool isFileRefused : {false, true}) {
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
     Server.AddFault({.Path = "/api/media",
@@ -118,8 +118,9 @@ TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   }
 }
 
-// A recording must not be registered without the URL of its file, because the office could not find the file.
-TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
+// The returned URL lacks the part "?uri=" with the URL of the file. Without this part, the office could not find the
+// file, so the recording must not be registered.
+TEST_F(UploadTest, KeepsRecordingIfServerReturnsNoFileUrl) {
   httplib::Server server;
   std::atomic<int> registrationCount = 0;
   server.Post("/api/media/.*", [](const auto&, httplib::Response& response) {
@@ -235,6 +236,7 @@ TEST_F(UploadTest, ChangingTeamDoesNotResendPossiblyStoredVideo) {
   EXPECT_TRUE(RegisteredFiles().empty());
 }
 
+// Also checks that an unreadable list of recordings is kept as a file with the extension ".broken".
 TEST_F(UploadTest, ContinuesInterruptedUploadsAfterRestart) {
   const std::vector captures{CreateCapture("a.mp4"), CreateCapture("b.mp4"), CreateCapture("c.mp4"),
                              CreateCapture("d.mp4", "south")};
@@ -257,6 +259,8 @@ TEST_F(UploadTest, ContinuesInterruptedUploadsAfterRestart) {
   EXPECT_EQ(ReadFile(DataFolder / "videos_history.json.broken"), "[{\"Id\":");
 }
 
+// The list still has the former folder of the videos. Unlisted files must stay if there is an unreadable list, because
+// that list may contain them.
 TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   const CapturePtr video = CreateCapture("film_a.mp4");
   video->FilePath = "/former/data/film_a.mp4";

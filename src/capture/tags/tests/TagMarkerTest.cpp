@@ -29,7 +29,7 @@ class TagMarkerTest : public PlomTest {
   Ref<TagPreviewController> Marker;
 };
 
-TEST_F(TagMarkerTest, TappingSignSelectsTag) {
+TEST_F(TagMarkerTest, TappingMarkerSelectsTag) {
   EXPECT_EQ(Marker->Object().GetInChildren<SpriteRenderer>()->Sprite, Scene->GetTagImage(TagType::Warning));
   std::vector<TagPtr> selectedTags;
   const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selectedTags.push_back(tag); });

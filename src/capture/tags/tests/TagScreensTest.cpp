@@ -176,7 +176,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
 }
 
 // The user taps "Place" before the preview starts to follow the camera. The tag must be 1 m in front of the camera.
-TEST_F(TagScreensTest, QuickPlacementUsesStartPosition) {
+TEST_F(TagScreensTest, QuicklyPlacedTagIsOneMetreAhead) {
   CameraObject->SetPosition({20, 1.5f, 10});
   OpenCreation();
   WaitForState(State::PositionTranslation);
@@ -237,7 +237,8 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   EXPECT_FALSE(isHintVisible());
 }
 
-TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
+// The server refuses the tag after its files were uploaded. The next attempt must send the new photo and voice message.
+TEST_F(TagScreensTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
@@ -309,7 +310,7 @@ TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
   }
 }
 
-TEST_F(TagScreensTest, DoubleTapOnPlaceButtonSendsNothing) {
+TEST_F(TagScreensTest, PlaceButtonIgnoresSecondTap) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   for (int tap = 0; tap < 2; ++tap) TagScreen->PositionTranslationScreen->NextButton->Click();
@@ -678,7 +679,7 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
   }
 }
 
-TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
+TEST_F(TagScreensTest, ShowsHeightOfTagUnderCursor) {
   TagIndicatorController::DepthIndicatorTemplate = [](SceneObject& root) {
     root.Add<MobileDepthIndicatorController>();
   };

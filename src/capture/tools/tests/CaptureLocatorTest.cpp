@@ -295,7 +295,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
 
 // At first, the phone repeats an old fix from the drive to this site. The next fix must correct the photo at once,
 // although the user has walked on, because a note may be sent at any time.
-TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
+TEST_F(CaptureLocatorTest, NextFixReplacesOldFixOfPhoto) {
   for (const bool hasOldFixAtCapture : {true, false}) {
     LockAndUnlock();
     WalkTo(0);

@@ -21,7 +21,7 @@ struct SceneVideoRecorderTest : PlomTest {
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
   Recorder->Start(Format);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // the screen has drawn 30 frames
+  EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // although the screen has drawn 30
   std::filesystem::path file;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
