@@ -13,7 +13,7 @@ constexpr float ONE_ROW_BUBBLE_HEIGHT = ROW_HEIGHT + 2 * BUBBLE_PADDING,
 struct StatusIcon {
   const char* Name;
   Colour DiscTint;
-  const char* Symbol;
+  const char* SymbolText;
   Colour SymbolTint = WHITE;
 };
 // One icon for each AccuracyIndicator, in the same order. The symbols help users who cannot distinguish the colours.
@@ -43,7 +43,7 @@ void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
         .PlaceAtAnchor({0, 1}, Vector2(STATUS_ICON_SIZE),
                        {BUBBLE_PADDING, -(ROW_HEIGHT + 2 * BUBBLE_PADDING - STATUS_ICON_SIZE) / 2});
     if (i == 0) AddCheckmark(icon.Object());
-    auto& symbol = AddText(icon.Object(), "Sign", STATUS_ICONS[i].Symbol,
+    auto& symbol = AddText(icon.Object(), "Sign", STATUS_ICONS[i].SymbolText,
                            {.Size = 14,
                             .Style = FontStyle::Bold,
                             .Alignment = TextAlignment::Centre,
@@ -78,8 +78,8 @@ Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* na
   return &indicator;
 }
 
-void AddCorrectionIndicators(SceneObject& dataArea, float rowTop) {
-  SceneObject& row = AddRectangle(dataArea, "LocationCorrectionIndicators");
+void AddCorrectionIndicators(SceneObject& positionDataArea, float rowTop) {
+  SceneObject& row = AddRectangle(positionDataArea, "LocationCorrectionIndicators");
   RectOf(row).PlaceAtAnchor({0, 1}, {72, ROW_HEIGHT}, {0, -rowTop});
   auto& indicators = row.Add<CorrectionIndicatorsController>();
   indicators.PositionIndicator =
@@ -118,9 +118,9 @@ Bubble& AddBubble(SceneObject& parent, const char* name, const Vector2& size) {
 }
 
 SceneObject& AddContentArea(SceneObject& bubble, const char* name) {
-  SceneObject& area = AddRectangle(bubble, name);
-  RectOf(area).FillParent(STATUS_ICON_SIZE + 2 * BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
-  return area;
+  SceneObject& contentArea = AddRectangle(bubble, name);
+  RectOf(contentArea).FillParent(STATUS_ICON_SIZE + 2 * BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  return contentArea;
 }
 
 // Shows a text in the current language, and translates it again when the user changes the language.
@@ -133,9 +133,9 @@ void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& text,
 }
 
 void AddLostConnectionMessage(AbstractAccuracyGnssIndicator& bubble, float top) {
-  SceneObject& area = AddContentArea(bubble.Object(), "LostConnectionScreen");
-  ShowLocalisedText(bubble, AddTextLine(area, "Value", top, LABEL_COLOUR), "Accuracy/no_position");
-  bubble.LostConnectionMessage = &area;
+  SceneObject& messageArea = AddContentArea(bubble.Object(), "LostConnectionScreen");
+  ShowLocalisedText(bubble, AddTextLine(messageArea, "Value", top, LABEL_COLOUR), "Accuracy/no_position");
+  bubble.LostConnectionMessage = &messageArea;
 }
 
 SimpleAccuracyBubble& AddSimpleBubble(SceneObject& parent) {
@@ -148,10 +148,10 @@ SimpleAccuracyBubbleWithDeviceName& AddBubbleWithDeviceName(SceneObject& parent)
   auto& bubble = AddBubble<SimpleAccuracyBubbleWithDeviceName>(
       parent, "SimpleWithDeviceName", {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 2 * ROW_HEIGHT});
   bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
-  SceneObject& dataArea = AddContentArea(bubble.Object(), "Data");
-  bubble.PositionDataContainer = &dataArea;
-  bubble.Accuracy = &AddTextLine(dataArea, "Accuracy", ROW_HEIGHT);
-  AddCorrectionIndicators(dataArea, 2 * ROW_HEIGHT);
+  SceneObject& positionDataArea = AddContentArea(bubble.Object(), "Data");
+  bubble.PositionDataContainer = &positionDataArea;
+  bubble.Accuracy = &AddTextLine(positionDataArea, "Accuracy", ROW_HEIGHT);
+  AddCorrectionIndicators(positionDataArea, 2 * ROW_HEIGHT);
   AddLostConnectionMessage(bubble, ROW_HEIGHT);
   return bubble;
 }
@@ -160,14 +160,14 @@ DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubbl
   auto& bubble = AddBubble<DetailedAccuracyBubble>(parent, "Detailed",
                                                    {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 5 * ROW_HEIGHT});
   bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
-  SceneObject& dataArea = AddContentArea(bubble.Object(), "Data");
+  SceneObject& positionDataArea = AddContentArea(bubble.Object(), "Data");
   // Uses the full width of the bubble, because all rows are below the status icon.
-  RectOf(dataArea).FillParent(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
-  bubble.PositionDataContainer = &dataArea;
+  RectOf(positionDataArea).FillParent(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  bubble.PositionDataContainer = &positionDataArea;
   float rowTop = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
-    if (term) ShowLocalisedText(bubble, AddTextLine(dataArea, "Label", rowTop, LABEL_COLOUR), term);
-    auto& valueText = AddTextLine(dataArea, name, rowTop);
+    if (term) ShowLocalisedText(bubble, AddTextLine(positionDataArea, "Label", rowTop, LABEL_COLOUR), term);
+    auto& valueText = AddTextLine(positionDataArea, name, rowTop);
     RectOf(valueText.Object()).SetOffsetMin({LABEL_WIDTH, -rowTop - ROW_HEIGHT});
     rowTop += ROW_HEIGHT;
     return Ref<TextGraphic>(&valueText);
@@ -176,9 +176,9 @@ DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubbl
   bubble.Longitude = addRow("Longitude", "Accuracy/longitude");
   bubble.Elevation = addRow("Elevation", "Accuracy/height");
   bubble.Accuracy = addRow("Accuracy");
-  AddCorrectionIndicators(dataArea, rowTop);
+  AddCorrectionIndicators(positionDataArea, rowTop);
   auto& changeSourceButton =
-      AddIconButton(dataArea, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
+      AddIconButton(positionDataArea, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
   RectOf(changeSourceButton.Object())
       .PlaceAtAnchor({1, 0}, Vector2(TOUCH_TARGET_SIZE), {BUBBLE_PADDING, -BUBBLE_PADDING});
   changeSourceButton.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);

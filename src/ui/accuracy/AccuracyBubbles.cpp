@@ -49,13 +49,13 @@ void AbstractAccuracyGnssIndicator::Initialize(std::shared_ptr<const LocationDat
 }
 
 void AbstractAccuracyGnssIndicator::SetLocationProviderMode(LocationProviderMode mode) {
-  _locationMode = mode;
+  _locationDataSource = mode;
   ShowDeviceName();
 }
 
 LocationProviderMode AbstractAccuracyGnssIndicator::GetLocationMode() const {
   return _locationDataProvider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal
-                                                                               : _locationMode;
+                                                                               : _locationDataSource;
 }
 
 void AbstractAccuracyGnssIndicator::OnEnabled() {
@@ -65,11 +65,11 @@ void AbstractAccuracyGnssIndicator::OnEnabled() {
 
 Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bubble) {
   while (true) {
-    const auto dataTask =
+    const auto gnssDataTask =
         AsTask(LocationDataProvider::GetGnssData(bubble->_locationDataProvider, bubble->GetLocationMode()));
-    co_yield dataTask.Run();
+    co_yield gnssDataTask.Run();
     try {
-      bubble->Show(dataTask.Result());
+      bubble->Show(gnssDataTask.Result());
     } catch (...) {  // hides the last position, as it may be wrong by now
       bubble->_log->LogException(std::current_exception());
       bubble->ShowStatusIcon(AccuracyIndicator::LostConnection);
@@ -83,7 +83,7 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   ShowDeviceName();
   if (ChangeSourceButton)
     ChangeSourceButton->SetActive(_locationDataProvider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
-  ShowStatusIcon(ChooseStatusIcon(gnssData));
+  ShowStatusIcon(StatusIconFor(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _measurementSystem);
   // While the scene's position or heading is unreliable, shows "..." instead of the accuracy, also in the status icon.
   static Ref<PositionAccuracyManager> accuracyManager;  // cached, as FindComponent() is slow in a large scene
@@ -101,7 +101,7 @@ void AbstractAccuracyGnssIndicator::ShowDeviceName() {
                                                                           : deviceName);
 }
 
-AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::ChooseStatusIcon(
+AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::StatusIconFor(
     const GnssDataDto& gnssData) const {
   const double accuracy = gnssData.HorizontalAccuracy;
   if (!gnssData.IsValid || !IsGnssConnected()) return AccuracyIndicator::LostConnection;

@@ -66,13 +66,13 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   static Routine Update(AbstractAccuracyGnssIndicator* bubble);  // shows new data every second
   void Show(const GnssDataDto& gnssData);
   void ShowDeviceName();
-  AccuracyIndicator ChooseStatusIcon(const GnssDataDto& gnssData) const;
+  AccuracyIndicator StatusIconFor(const GnssDataDto& gnssData) const;
   void ShowStatusIcon(AccuracyIndicator indicator);
 
   const LogPtr _log;
   std::shared_ptr<const LocationDataProvider> _locationDataProvider;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  LocationProviderMode _locationMode = LocationProviderMode::Internal;
+  LocationProviderMode _locationDataSource = LocationProviderMode::Internal;
   RoutineHandle _updateRoutine;
 };
 

@@ -28,7 +28,7 @@ void CorrectionIndicator::OnDisabled() {
 
 template <class... Arguments>
 void LocationCorrectorsOrchestratorWrapper::Forward(Event<Arguments...>& source, const Event<Arguments...>& target) {
-  _subscriptions.push_back(source.Subscribe([this, &target](Arguments... arguments) {
+  _correctorSubscriptions.push_back(source.Subscribe([this, &target](Arguments... arguments) {
     target.Invoke(arguments...);
     OnCorrection.Invoke();
   }));
@@ -43,13 +43,14 @@ LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(
   Forward(orchestrator->OnGnssHeightCorrected, OnGnssHeightCorrected);
 }
 
-void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWrapper& corrections) {
-  corrections.OnPositionCorrected.AddListener(this, [this] { PositionIndicator->ActivationIndicator(); });
-  corrections.OnDirectionCorrected.AddListener(
+void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents) {
+  correctionEvents.OnPositionCorrected.AddListener(this, [this] { PositionIndicator->ActivationIndicator(); });
+  correctionEvents.OnDirectionCorrected.AddListener(
       this, [this](double, const GnssData&) { DirectionIndicator->ActivationIndicator(); });
-  corrections.OnArHeightCorrected.AddListener(this,
-                                              [this](float) { ActivateHeightIndicator(ArHeightIndicationColor); });
-  corrections.OnGnssHeightCorrected.AddListener(this, [this] { ActivateHeightIndicator(GnssHeightIndicationColor); });
+  correctionEvents.OnArHeightCorrected.AddListener(this,
+                                                   [this](float) { ActivateHeightIndicator(ArHeightIndicationColor); });
+  correctionEvents.OnGnssHeightCorrected.AddListener(this,
+                                                     [this] { ActivateHeightIndicator(GnssHeightIndicationColor); });
 }
 
 void CorrectionIndicatorsController::ActivateHeightIndicator(Colour colour) {

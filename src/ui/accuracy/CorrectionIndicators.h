@@ -49,7 +49,7 @@ class LocationCorrectorsOrchestratorWrapper {
  private:
   template <class... Arguments>
   void Forward(Event<Arguments...>& source, const Event<Arguments...>& target);
-  std::vector<Subscription> _subscriptions;
+  std::vector<Subscription> _correctorSubscriptions;
 };
 
 class CorrectionIndicatorsController : public Component {
@@ -58,7 +58,7 @@ class CorrectionIndicatorsController : public Component {
   Colour ArHeightIndicationColor{0.2f, 0.6f, 1, 1};
   Ref<CorrectionIndicator> PositionIndicator, DirectionIndicator, HeightIndicator;
 
-  void Initialize(LocationCorrectorsOrchestratorWrapper& corrections);
+  void Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents);
 
  private:
   void ActivateHeightIndicator(Colour colour);

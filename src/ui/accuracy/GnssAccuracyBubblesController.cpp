@@ -8,13 +8,13 @@ namespace plom {
 
 GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                                      IGnssManager* gnssManager)
-    : _dataProvider(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector),
-                                                           gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
+    : _bubbleDataProvider(std::make_shared<LocationDataProvider>(
+          std::move(geoidUndulationDetector), gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
 
 void GnssBubbleStateController::ChangeLocationDataSource() {
-  _locationMode =
-      _locationMode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;
-  OnLocationDataSourceChanged.Invoke(_locationMode);
+  _locationDataSource = _locationDataSource == LocationProviderMode::Internal ? LocationProviderMode::MockMode
+                                                                              : LocationProviderMode::Internal;
+  OnLocationDataSourceChanged.Invoke(_locationDataSource);
 }
 
 GnssAccuracyBubblesController::GnssAccuracyBubblesController()
@@ -29,9 +29,10 @@ void GnssAccuracyBubblesController::Initialize(
   const auto bubbles = AllBubbles();
   for (std::size_t i = 0; i < bubbles.size(); ++i) {
     AbstractAccuracyGnssIndicator& bubble = *bubbles[i];
-    bubble.Initialize(gnssBubbleStateController->DataProvider());
-    const auto nextBubble = static_cast<GnssBubbles>((i + 1) % bubbles.size());
-    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, nextBubble] { ChangeActiveBubble(nextBubble); });
+    bubble.Initialize(gnssBubbleStateController->BubbleDataProvider());
+    const auto nextBubbleType = static_cast<GnssBubbles>((i + 1) % bubbles.size());
+    bubble.Object().Get<Button>()->Clicked.AddListener(this,
+                                                       [this, nextBubbleType] { ChangeActiveBubble(nextBubbleType); });
     if (bubbles[i] == SimpleBubble) continue;  // the simple bubble has no lamps, and always shows the latest fix
     bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
         locationCorrectorsOrchestratorWrapper);

@@ -18,13 +18,13 @@ class GnssBubbleStateController {
                                      IGnssManager* gnssManager = nullptr);
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
-  LocationProviderMode LocationMode() const { return _locationMode; }
+  LocationProviderMode LocationMode() const { return _locationDataSource; }
   void ChangeLocationDataSource();  // switches to the next LocationProviderMode
-  const std::shared_ptr<const LocationDataProvider>& DataProvider() const { return _dataProvider; }
+  const std::shared_ptr<const LocationDataProvider>& BubbleDataProvider() const { return _bubbleDataProvider; }
 
  private:
-  const std::shared_ptr<const LocationDataProvider> _dataProvider;
-  LocationProviderMode _locationMode = LocationProviderMode::Internal;
+  const std::shared_ptr<const LocationDataProvider> _bubbleDataProvider;
+  LocationProviderMode _locationDataSource = LocationProviderMode::Internal;
 };
 
 // Shows one of three bubbles at a time. All are hidden until SetAccuracyBubblesVisible(true) is called.

@@ -15,11 +15,11 @@ class AboveActionBar : public Component {
   void OnEveryFrame() override {
     constexpr float TOOLS_BAR_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING, MINIMUM_SCREEN_HEIGHT = 460;
     const bool isScreenHeightSmall = RectOf(*Object().Parent()).Size().y < MINIMUM_SCREEN_HEIGHT;
-    RectTransform& rect = RectOf(Object());
-    if (isScreenHeightSmall == (rect.AnchorMin().y == 0.5f)) return;
+    RectTransform& bubbleRect = RectOf(Object());
+    if (isScreenHeightSmall == (bubbleRect.AnchorMin().y == 0.5f)) return;
     const float bubbleBottom = SCREEN_MARGIN + TOOLS_BAR_HEIGHT + SCREEN_SPACING;
-    rect.PlaceAtAnchor({0.5f, isScreenHeightSmall ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
-                       {0, isScreenHeightSmall ? DISTANCE_ABOVE_CURSOR : bubbleBottom});
+    bubbleRect.PlaceAtAnchor({0.5f, isScreenHeightSmall ? 0.5f : 0}, {NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT},
+                             {0, isScreenHeightSmall ? DISTANCE_ABOVE_CURSOR : bubbleBottom});
   }
   void OnEnabled() override { OnEveryFrame(); }
 };
@@ -28,27 +28,29 @@ class AboveActionBar : public Component {
 
 SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType) {
   SceneObject& bubbleArea = AddRectangle(parent, ToText(bubbleType));
-  auto& rect = RectOf(bubbleArea).SetSizeDelta({NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT});
-  const auto anchorAtHeight = [&](float heightRatio) { rect.SetAnchors({0.5f, heightRatio}, {0.5f, heightRatio}); };
+  auto& bubbleRect = RectOf(bubbleArea).SetSizeDelta({NARROW_BUBBLE_WIDTH, BUBBLE_HEIGHT});
+  const auto anchorAtHeight = [&](float heightRatio) {
+    bubbleRect.SetAnchors({0.5f, heightRatio}, {0.5f, heightRatio});
+  };
   switch (bubbleType) {
     case CalloutState::ActionBarOverlay:
-      rect.PlaceAtAnchor({0.5f, 0}, {WIDE_BUBBLE_WIDTH, BUBBLE_HEIGHT}, {0, SCREEN_MARGIN});
+      bubbleRect.PlaceAtAnchor({0.5f, 0}, {WIDE_BUBBLE_WIDTH, BUBBLE_HEIGHT}, {0, SCREEN_MARGIN});
       break;
     case CalloutState::BubbleTop: anchorAtHeight(0.72f); break;
     case CalloutState::BubbleBottom: anchorAtHeight(0.36f); break;
     case CalloutState::Text: bubbleArea.Add<AboveActionBar>(); break;
-    default: rect.SetAnchoredPosition({0, DISTANCE_ABOVE_CURSOR}); break;
+    default: bubbleRect.SetAnchoredPosition({0, DISTANCE_ABOVE_CURSOR}); break;
   }
   bubbleArea.Add<InfoBubblePlacement>().BubbleType = bubbleType;
   return bubbleArea;
 }
 
-void AddCalloutBubbles(SceneObject& parent, void (*build)(SceneObject& bubbleArea)) {
+void AddCalloutBubbles(SceneObject& parent, void (*buildBubble)(SceneObject& bubbleArea)) {
   for (const CalloutState bubbleType : {CalloutState::ActionBarOverlay, CalloutState::BubbleTop,
                                         CalloutState::BubbleCenter, CalloutState::BubbleBottom, CalloutState::Text}) {
     SceneObject& bubbleArea = AddBubbleArea(parent, bubbleType);
     bubbleArea.SetActive(false);
-    build(bubbleArea);
+    buildBubble(bubbleArea);
   }
 }
 

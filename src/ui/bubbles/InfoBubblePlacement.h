@@ -16,7 +16,7 @@ class InfoBubblePlacement : public Component {
 
 // Adds an empty rectangle at the position that belongs to this callout option. The caller adds the bubble to it.
 SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType);
-// Adds a hidden bubble for each callout option except None. build() must add the bubble to bubbleArea.
-void AddCalloutBubbles(SceneObject& parent, void (*build)(SceneObject& bubbleArea));
+// Adds a hidden bubble for each callout option except None. buildBubble() must add the bubble to bubbleArea.
+void AddCalloutBubbles(SceneObject& parent, void (*buildBubble)(SceneObject& bubbleArea));
 
 }  // namespace plom

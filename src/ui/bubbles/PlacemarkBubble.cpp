@@ -11,16 +11,16 @@ namespace {
 constexpr double FADING_SECONDS = 0.15;
 
 // Adds the widgets of a bubble. The complete bubble is a button.
-void AddWidgets(PlacemarkBubble& bubble) {
+void AddBubbleWidgets(PlacemarkBubble& bubble) {
   constexpr float COLOUR_BAR_WIDTH = 6, SYMBOL_SIZE = 32;
   constexpr float TEXT_LEFT = COLOUR_BAR_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
-  SceneObject& root = bubble.Object();
-  auto& background = root.GetOrAdd<ImageGraphic>();
+  SceneObject& bubbleObject = bubble.Object();
+  auto& background = bubbleObject.GetOrAdd<ImageGraphic>();
   background.SetTint(GLASS_COLOUR);
   background.SetSprite(RoundedSprite(CORNER_RADIUS));
-  root.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
+  bubbleObject.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
 
-  bubble.PlacemarkColor = &AddImage(root, "Colour");
+  bubble.PlacemarkColor = &AddImage(bubbleObject, "Colour");
   bubble.PlacemarkColor->SetSprite(RoundedSprite(COLOUR_BAR_WIDTH / 2));
   bubble.PlacemarkColor->IsHittable = false;
   RectOf(bubble.PlacemarkColor->Object())
@@ -28,12 +28,12 @@ void AddWidgets(PlacemarkBubble& bubble) {
       .SetPivot({0, 0.5f})
       .SetSizeDelta({COLOUR_BAR_WIDTH, -2 * SCREEN_SPACING})
       .SetAnchoredPosition({SCREEN_SPACING, 0});
-  SceneObject& symbolObject = AddRectangle(root, "Symbol");
+  SceneObject& symbolObject = AddRectangle(bubbleObject, "Symbol");
   RectOf(symbolObject).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
   bubble.Symbol = &symbolObject.Add<SymbolController>();
   AddSymbolImages(*bubble.Symbol);
 
-  SceneObject& textArea = AddRectangle(root, "Lines");
+  SceneObject& textArea = AddRectangle(bubbleObject, "Lines");
   RectOf(textArea).FillParent(TEXT_LEFT, 0, SCREEN_SPACING, 0);
   auto& layout = textArea.Add<ListLayout>();
   layout.ControlsHeight = false;
@@ -78,10 +78,10 @@ void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
 
 void PlacemakInfoBubble::Visible(bool state) { FadeInOrOut(Object(), state); }
 
-void PlacemakInfoBubble::ShowNames(const std::string& layerName, const std::string& name) {
-  const bool hasBothNames = !layerName.empty() && !name.empty();
-  UpperText->SetText(layerName.empty() ? name : layerName);
-  LowerText->SetText(hasBothNames ? name : "");
+void PlacemakInfoBubble::ShowNames(const std::string& layerName, const std::string& placemarkName) {
+  const bool hasBothNames = !layerName.empty() && !placemarkName.empty();
+  UpperText->SetText(layerName.empty() ? placemarkName : layerName);
+  LowerText->SetText(hasBothNames ? placemarkName : "");
   UpperText->Object().SetActive(!UpperText->Text().empty());
   LowerText->Object().SetActive(hasBothNames);
   RectOf(UpperText->Object())
@@ -93,13 +93,13 @@ void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
   ShowPlacemark(hitObject);
 }
 
-void LinkObjectInfoBubble::ShowNames(const std::string& layerName, const std::string& name) {
-  SetPlacemarkFeatureLayerName(layerName.empty() ? name : layerName);
-  SetPlacemarkId(layerName.empty() ? "" : name);
+void LinkObjectInfoBubble::ShowNames(const std::string& layerName, const std::string& placemarkName) {
+  SetPlacemarkFeatureLayerName(layerName.empty() ? placemarkName : layerName);
+  SetPlacemarkId(layerName.empty() ? "" : placemarkName);
 }
 
-void BuildPlacemakInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<PlacemakInfoBubble>()); }
-void BuildLinkObjectInfoBubble(SceneObject& bubbleArea) { AddWidgets(bubbleArea.Add<LinkObjectInfoBubble>()); }
+void BuildPlacemakInfoBubble(SceneObject& bubbleArea) { AddBubbleWidgets(bubbleArea.Add<PlacemakInfoBubble>()); }
+void BuildLinkObjectInfoBubble(SceneObject& bubbleArea) { AddBubbleWidgets(bubbleArea.Add<LinkObjectInfoBubble>()); }
 
 Animator& AddFadeAnimations(SceneObject& object, std::function<void()> onHidden) {
   auto& animator = object.GetOrAdd<Animator>();

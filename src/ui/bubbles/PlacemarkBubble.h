@@ -25,7 +25,7 @@ class PlacemarkBubble : public Component, public IInfoBubble {
  protected:
   // Shows the placemark under the cursor. If the cursor is not on a placemark, the bubble keeps its content.
   void ShowPlacemark(const ICursorState& hitObject);
-  virtual void ShowNames(const std::string& layerName, const std::string& name) = 0;
+  virtual void ShowNames(const std::string& layerName, const std::string& placemarkName) = 0;
 };
 
 // Describes the placemark under the cursor, and fades in and out. If the bubble shows only one name, UpperText has the
@@ -42,7 +42,7 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void OnCreated() override;
 
  protected:
-  void ShowNames(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& placemarkName) override;
 };
 
 // Shows the placemark to which the user can link a tag or a note.
@@ -55,7 +55,7 @@ class LinkObjectInfoBubble : public PlacemarkBubble {
   void SetPlacemarkId(std::string id) { LowerText->SetText(std::move(id)); }
 
  protected:
-  void ShowNames(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& placemarkName) override;
 };
 
 // Add a bubble with all its widgets to an empty rectangle. AddCalloutBubbles() accepts either function as its argument.

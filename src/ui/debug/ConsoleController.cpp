@@ -21,9 +21,9 @@ const char* LogKindName(LogKind kind) {
 void ConsoleController::OnCreated() {
   _logSubscription = ListenToLog([logLines = _logLines](const LogEntry& entry) {
     const std::lock_guard lock(logLines->Mutex);
-    if (logLines->Texts.size() > MAX_LINES) logLines->Texts.pop_front();
-    logLines->Texts.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
-    logLines->HaveTextsChanged = true;
+    if (logLines->Lines.size() > MAX_LINES) logLines->Lines.pop_front();
+    logLines->Lines.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
+    logLines->HaveLinesChanged = true;
   });
 }
 
@@ -32,8 +32,8 @@ void ConsoleController::OnEveryFrame() {
   std::string consoleText;
   {
     const std::lock_guard lock(_logLines->Mutex);
-    if (!std::exchange(_logLines->HaveTextsChanged, false)) return;
-    for (const std::string& line : _logLines->Texts) consoleText += "\n" + line;
+    if (!std::exchange(_logLines->HaveLinesChanged, false)) return;
+    for (const std::string& line : _logLines->Lines) consoleText += "\n" + line;
   }
   Text->SetText(std::move(consoleText));
 }

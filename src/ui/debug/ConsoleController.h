@@ -24,8 +24,8 @@ class ConsoleController : public Component {
  private:
   struct LogLines {
     std::mutex Mutex;
-    std::deque<std::string> Texts;
-    bool HaveTextsChanged = true;
+    std::deque<std::string> Lines;
+    bool HaveLinesChanged = true;
   };
   const std::shared_ptr<LogLines> _logLines = std::make_shared<LogLines>();
   Subscription _logSubscription;

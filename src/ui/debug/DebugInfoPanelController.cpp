@@ -90,12 +90,12 @@ void BuildDebugInfoPanel(SceneObject& root) {
   auto& layout = panel.Add<ListLayout>();
   layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
-  TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-  format.Size = 13;
+  TextFormat labelFormat = FormatOf(TextRole::Note, Background::Glass);
+  labelFormat.Size = 13;
   const auto addRow = [&](const char* name, const char* label) -> SceneObject& {
     SceneObject& row = AddRectangle(panel, name);
     RectOf(row).SetSizeDelta({0, ROW_HEIGHT});
-    RectOf(AddText(row, "Label", label, format).Object()).FillParent();
+    RectOf(AddText(row, "Label", label, labelFormat).Object()).FillParent();
     return row;
   };
   for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"),
@@ -106,7 +106,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
                                     {"UserHeightPanel", "Heights"},
                                     {"TrackingState", "Tracking"},
                                     {"UntrackedTime", "Lost at"}}) {
-    TextFormat valueFormat = format;
+    TextFormat valueFormat = labelFormat;
     valueFormat.Tint = WHITE;
     SceneObject& row = addRow(name, label);
     RectOf(AddText(row, "Data", "", valueFormat).Object()).FillParent(LABEL_WIDTH, 0, 0, 0);

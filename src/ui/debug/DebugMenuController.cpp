@@ -66,13 +66,13 @@ void DebugMenuController::OnFirstFrame() {
       dependentRows.emplace_back(&row.Object());
     };
   };
-  constexpr std::array<const char*, 3> POSITION_MODES{"Stay", "Always", "Hybrid"};
+  constexpr std::array<const char*, 3> CORRECTION_MODES{"Stay", "Always", "Hybrid"};
   AddCorrectorRows({"Position", &DebugState::IsPositionCorrectionEnabled, &DebugState::PositionCorrectionTimingSeconds,
                     &DebugState::IsPositionCorrectionDistanceThresholdEnabled,
-                    createChoiceRowAdder("Position mode", &DebugState::PositionCorrectionMode, POSITION_MODES)});
+                    createChoiceRowAdder("Position mode", &DebugState::PositionCorrectionMode, CORRECTION_MODES)});
   AddCorrectorRows({"Height", &DebugState::IsHeightCorrectionEnabled, &DebugState::HeightCorrectionTimingSeconds,
                     &DebugState::IsHeightCorrectionDistanceThresholdEnabled,
-                    createChoiceRowAdder("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
+                    createChoiceRowAdder("Height mode", &DebugState::HeightCorrectionMode, CORRECTION_MODES)});
   AddCorrectorRows({"Direction", &DebugState::IsDirectionCorrectionEnabled,
                     &DebugState::DirectionCorrectionTimingSeconds,
                     &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
@@ -146,16 +146,16 @@ void DebugMenuController::AddCorrectorRows(const CorrectorSettings& corrector) {
     });
     return toggle;
   };
-  auto& toggle = addToggle(name + " correction", corrector.IsEnabled);
+  auto& correctionToggle = addToggle(name + " correction", corrector.IsEnabled);
   std::vector<Ref<SceneObject>> dependentRows;  // enabled only while the corrector is on
   AddTimingRow(name + " timing", corrector.Timing, dependentRows);
   dependentRows.emplace_back(&addToggle(name + " distance threshold", corrector.HasDistanceThreshold).Object());
   corrector.AddOtherRows(*this, dependentRows);
-  const auto setRowsActive = [dependentRows](bool isOn) {
+  const auto setDependentRowsActive = [dependentRows](bool isOn) {
     for (const auto& row : dependentRows) SetRowActive(*row, isOn);
   };
-  toggle.ValueChanged.AddListener(this, setRowsActive);
-  setRowsActive(toggle.IsOn());
+  correctionToggle.ValueChanged.AddListener(this, setDependentRowsActive);
+  setDependentRowsActive(correctionToggle.IsOn());
 }
 
 void DebugMenuController::AddTimingRow(const std::string& name, float DebugState::*timing,

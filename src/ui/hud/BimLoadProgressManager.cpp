@@ -58,11 +58,11 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
   _currentTracker->OnCompleted.AddListener(this, &BimLoadProgressManager::OnComplete);
 
   const bool wereDetailsVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
-  CreateDetails();
+  CreateProgressDetails();
   if (wereDetailsVisible) _currentProgressDetails->Show();
 }
 
-void BimLoadProgressManager::CreateDetails() {
+void BimLoadProgressManager::CreateProgressDetails() {
   CloseScreen(_currentProgressDetails);
   _currentProgressDetails = &OpenScreen<BimProgressDetailsController>(&BuildBimProgressDetails, "BimProgressDetails");
   _currentProgressDetails->Hide();

@@ -23,7 +23,7 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void ShowBar();
   void HideBar();
   void OnComplete();
-  void CreateDetails();
+  void CreateProgressDetails();
 
   BimDataProgressTrackerPtr _currentTracker;  // null while nothing is loading
   Ref<BimProgressDetailsController> _currentProgressDetails;

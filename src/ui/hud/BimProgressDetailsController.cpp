@@ -70,7 +70,7 @@ ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin) 
 void Runner::OnEveryFrame() {
   RectTransform& rectangle = RectOf(Object());
   const float maximumX = RectOf(*Object().Parent()).Size().x - rectangle.Size().x;
-  const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
+  const float step = RUNNER_SPEED * static_cast<float>(CurrentClock().FrameDelta());
   const float newX = rectangle.AnchoredPosition().x + (_reverse ? -step : step);
   if (newX <= 0 || newX >= maximumX) _reverse = newX > 0;
   rectangle.SetAnchoredPosition({std::clamp(newX, 0.0f, std::max(maximumX, 0.0f)), 0});
@@ -86,7 +86,7 @@ void BimDataSourceProgressController::Init(const BimSourceViewModel& source, Bim
   _progressTracker->OnRenderProgressChanged.AddListener(this, &BimDataSourceProgressController::Show);
   _progressTracker->OnIssueOccured.AddListener(this, [this] { _isWarningEnabled = true; });
   _progressTracker->OnCancelled.AddListener(this, [this](const std::string&) {
-    _isCancelled = true;
+    _isLoadCancelled = true;
     Show();
   });
   Show();
@@ -94,8 +94,8 @@ void BimDataSourceProgressController::Init(const BimSourceViewModel& source, Bim
 
 void BimDataSourceProgressController::Cancel() { _progressTracker->CancelLoad(); }
 
-BimDataSourceProgressController::State BimDataSourceProgressController::CurrentState() const {
-  if (_isCancelled) return State::Canceled;
+BimDataSourceProgressController::State BimDataSourceProgressController::SourceState() const {
+  if (_isLoadCancelled) return State::Canceled;
   if (!_progressTracker->IsLoadCompleted())
     return _progressTracker->LoadProgress() > 0 ? State::TrackedLoading : State::NotTrackedLoading;
   if (_progressTracker->IsRenderCompleted()) return State::Done;
@@ -109,7 +109,7 @@ void BimDataSourceProgressController::Show() {
     Colour StripColour;
     float Progress;
   };
-  const State state = CurrentState();
+  const State state = SourceState();
   const auto [stateKey, stateColour, progress] = [&]() -> Appearance {
     switch (state) {
       case State::Canceled: return {"canceled", CANCEL_COLOUR, 1};
@@ -153,11 +153,11 @@ void BimProgressDetailsController::Init(BimDataProgressTracker& tracker) {
 void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceViewModel& source,
                                                                BimSourceProgressTrackerPtr tracker) {
   Instantiate(&BuildSourceRow, source.Slug, &*Content)->Get<BimDataSourceProgressController>()->Init(source, tracker);
-  FitToRows();
+  FitHeightToRows();
 }
 
 // Sets the panel's height to that of its rows, between a minimum and a maximum.
-void BimProgressDetailsController::FitToRows() {
+void BimProgressDetailsController::FitHeightToRows() {
   constexpr float LANDSCAPE_WIDTH_RATIO = 0.6f;
   const float screenHeight = RectOf(*Root->Object().Parent()).Size().y;
   const float neededHeight = TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +

@@ -17,7 +17,7 @@ ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin);
 // Shows that the progress is unknown: moves its object back and forth along the progress bar.
 class Runner : public Component {
  public:
-  static constexpr float SPEED = 120;  // canvas units a second
+  static constexpr float RUNNER_SPEED = 120;  // canvas units a second
   void OnEveryFrame() override;
 
  private:
@@ -36,12 +36,12 @@ class BimDataSourceProgressController : public Component {
  private:
   // "Tracked" means that the progress is known.
   enum class State { NotTrackedLoading, TrackedLoading, NotTrackedRendering, TrackedRendering, Canceled, Done };
-  State CurrentState() const;
+  State SourceState() const;
   void Show();
 
   BimSourceProgressTrackerPtr _progressTracker;
   bool _isWarningEnabled = false;  // true if the source has reported an issue
-  bool _isCancelled = false;
+  bool _isLoadCancelled = false;
 };
 
 class BimProgressDetailsController : public Component {
@@ -56,12 +56,12 @@ class BimProgressDetailsController : public Component {
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
   bool IsShown() const { return Object().IsActiveSelf(); }
-  void OnEnabled() override { FitToRows(); }
-  void OnEveryFrame() override { FitToRows(); }
+  void OnEnabled() override { FitHeightToRows(); }
+  void OnEveryFrame() override { FitHeightToRows(); }
 
  private:
   void AddProgressSectionForSource(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
-  void FitToRows();
+  void FitHeightToRows();
 };
 
 void BuildBimProgressDetails(SceneObject& root);

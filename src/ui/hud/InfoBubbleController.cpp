@@ -96,18 +96,18 @@ void InfoBubbleController::OnPlacemarkSelectRequested() {
 
 void BuildInfoBubble(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  const auto addArea = [&](const char* name) -> SceneObject& {
+  const auto addAdapterArea = [&](const char* name) -> SceneObject& {
     SceneObject& area = AddRectangle(screen, name);
     RectOf(area).FillParent();
     area.SetActive(false);
     return area;
   };
-  SceneObject& toolsArea = addArea("Scene");
+  SceneObject& toolsArea = addAdapterArea("Scene");
   auto& toolsAdapter = toolsArea.Add<SceneToolsBubbleAdapter>();
   toolsAdapter.Bubble = &AddSceneToolsBubble(toolsArea);
-  SceneObject& placemarkArea = addArea("Placemark");
+  SceneObject& placemarkArea = addAdapterArea("Placemark");
   AddCalloutBubbles(placemarkArea, &BuildPlacemakInfoBubble);
-  SceneObject& tagArea = addArea("Tag");
+  SceneObject& tagArea = addAdapterArea("Tag");
   AddCalloutBubbles(tagArea, &BuildTagInfoBubble);
 
   auto& switcher = root.Add<InfoBubbleSwitcher>();
@@ -115,7 +115,7 @@ void BuildInfoBubble(SceneObject& root) {
   controller.SceneBubbleAdapter = &toolsAdapter;
   controller.PlacemarkBubbleAdapter = &placemarkArea.Add<PlacemarkInfoBubbleAdapter>();
   controller.TagBubbleAdapter = &tagArea.Add<PlacemarkInfoBubbleAdapter>();
-  controller.PitViewBubbleAdapter = &addArea("PitView").Add<PitViewBubbleAdapter>();
+  controller.PitViewBubbleAdapter = &addAdapterArea("PitView").Add<PitViewBubbleAdapter>();
   controller.BubbleSwitcher = &switcher;
 }
 

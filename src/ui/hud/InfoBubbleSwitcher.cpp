@@ -29,8 +29,8 @@ void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, Info
   // closes the pit view.
   if (isPitViewOpen && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
-  _requestedState.VisibleBubbles = BubblesFor(gazedObject, calloutState, isPitViewOpen);
-  _requestedState.Callout = calloutState;
+  _requestedBubbles.Adapters = BubblesFor(gazedObject, calloutState, isPitViewOpen);
+  _requestedBubbles.Callout = calloutState;
   StartTimer(SWITCH_TIMER, DELAY_EXECUTE_COMMAND, [this] { Execute(); });
 }
 
@@ -42,13 +42,13 @@ void InfoBubbleSwitcher::SwitchBubblesNow() {
 // Shows the requested bubbles and hides all others. A requested bubble that is already visible stays visible, because
 // hiding it would end the user's press on it.
 void InfoBubbleSwitcher::Execute() {
-  _requestedState.HitObject = _cursorState->HitObject();
-  _requestedState.IsGazingAtObject = _cursorState->IsGazingAtObject();
-  if (_requestedState == _shownState) return;
-  for (const auto& bubble : _shownState.VisibleBubbles)
-    if (std::ranges::count(_requestedState.VisibleBubbles, bubble) == 0) bubble->Hide();
-  for (const auto& bubble : _requestedState.VisibleBubbles) bubble->Show(*_cursorState, _requestedState.Callout);
-  _shownState = _requestedState;
+  _requestedBubbles.HitObject = _cursorState->HitObject();
+  _requestedBubbles.IsGazingAtObject = _cursorState->IsGazingAtObject();
+  if (_requestedBubbles == _shownBubbles) return;
+  for (const auto& bubble : _shownBubbles.Adapters)
+    if (std::ranges::count(_requestedBubbles.Adapters, bubble) == 0) bubble->Hide();
+  for (const auto& bubble : _requestedBubbles.Adapters) bubble->Show(*_cursorState, _requestedBubbles.Callout);
+  _shownBubbles = _requestedBubbles;
 }
 
 }  // namespace plom

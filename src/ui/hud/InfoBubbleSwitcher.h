@@ -29,23 +29,23 @@ class InfoBubbleSwitcher : public Component {
                     bool isPitViewOpen);
   void SwitchBubblesNow();  // shows the bubbles of the last SwitchBubble() without the delay
   // Returns the object that was under the cursor when the visible bubbles were shown, or null.
-  const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }
+  const Ref<SceneObject>& DescribedObject() const { return _shownBubbles.HitObject; }
 
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible at the same time
   Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isPitViewOpen) const;
   void Execute();
 
-  struct DisplayState {
-    Bubbles VisibleBubbles;
+  struct BubbleSet {
+    Bubbles Adapters;
     Ref<SceneObject> HitObject;
     bool IsGazingAtObject = false;
     CalloutState Callout = CalloutState::None;
-    bool operator==(const DisplayState&) const = default;
+    bool operator==(const BubbleSet&) const = default;
   };
   Ref<IIBubbleAdapter> _sceneBubble, _placemarkBubble, _tagBubble, _pitViewBubble;
   Ref<ICursorState> _cursorState;
-  DisplayState _requestedState, _shownState;
+  BubbleSet _requestedBubbles, _shownBubbles;
 };
 
 }  // namespace plom

@@ -15,8 +15,8 @@ namespace {
 // Adds a panel above the cursor or, if the offset is negative, below the cursor. The digits of the depth are large, so
 // that users can read them at arm's length without reading glasses.
 PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float offsetFromCursor) {
-  constexpr float PANEL_WIDTH = 212, LINE_HEIGHT = 20;           // fits the longest label beside the longest value
-  constexpr float DEPTH_TEXT_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits are 3.2 mm high
+  constexpr float PANEL_WIDTH = 212, ROW_HEIGHT = 20;           // fits the longest label beside the longest value
+  constexpr float DEPTH_TEXT_SIZE = 28, DEPTH_ROW_HEIGHT = 28;  // digits are 3.2 mm high
   const bool isAboveCursor = offsetFromCursor > 0;
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   RectOf(panel)
@@ -27,15 +27,15 @@ PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, flo
   auto& layout = panel.Add<ListLayout>();
   layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   panel.Add<ContentFitter>();
-  const auto addLine = [&](const char* lineName, float height) -> SceneObject& {
-    SceneObject& line = AddRectangle(panel, lineName);
-    RectOf(line).SetSizeDelta({0, height});
-    line.SetActive(false);
-    return line;
+  const auto addRow = [&](const char* rowName, float height) -> SceneObject& {
+    SceneObject& row = AddRectangle(panel, rowName);
+    RectOf(row).SetSizeDelta({0, height});
+    row.SetActive(false);
+    return row;
   };
-  const auto addText = [](SceneObject& line, const char* name, TextFormat format) {
+  const auto addText = [](SceneObject& row, const char* name, TextFormat format) {
     format.Wrap = false;
-    auto& text = AddText(line, name, "", format);
+    auto& text = AddText(row, name, "", format);
     RectOf(text.Object()).FillParent();
     return &text;
   };
@@ -43,15 +43,15 @@ PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, flo
   const TextFormat distanceFormat = FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right);
   TextFormat depthFormat = distanceFormat;
   depthFormat.Size = DEPTH_TEXT_SIZE;
-  SceneObject& distanceLine = addLine("Distance", LINE_HEIGHT);
-  SceneObject& depthLine = addLine("Depth", DEPTH_LINE_HEIGHT);
+  SceneObject& distanceRow = addRow("Distance", ROW_HEIGHT);
+  SceneObject& depthRow = addRow("Depth", DEPTH_ROW_HEIGHT);
   auto& controller = panel.Add<PlacemarkInfoController>();
-  controller.DistanceContainer = &distanceLine;
-  controller.DepthContainer = &depthLine;
-  controller.DistanceLabel = addText(distanceLine, "Label", labelFormat);
-  controller.DistanceText = addText(distanceLine, "Value", distanceFormat);
-  controller.DepthLabel = addText(depthLine, "Label", labelFormat);
-  controller.DepthValue = addText(depthLine, "Value", depthFormat);
+  controller.DistanceContainer = &distanceRow;
+  controller.DepthContainer = &depthRow;
+  controller.DistanceLabel = addText(distanceRow, "Label", labelFormat);
+  controller.DistanceText = addText(distanceRow, "Value", distanceFormat);
+  controller.DepthLabel = addText(depthRow, "Label", labelFormat);
+  controller.DepthValue = addText(depthRow, "Value", depthFormat);
   panel.SetActive(false);
   return controller;
 }
@@ -60,12 +60,12 @@ PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, flo
 
 void PlacemarkInfoController::ShowInfo(const std::string& distance, const std::string& depth,
                                        const std::string& depthLabelText) {
-  const auto showLine = [](SceneObject& line, TextGraphic& text, const std::string& value) {
-    line.SetActive(!value.empty());
+  const auto showRow = [](SceneObject& row, TextGraphic& text, const std::string& value) {
+    row.SetActive(!value.empty());
     text.SetText(value);
   };
-  showLine(*DistanceContainer, *DistanceText, distance);
-  showLine(*DepthContainer, *DepthValue, depth);
+  showRow(*DistanceContainer, *DistanceText, distance);
+  showRow(*DepthContainer, *DepthValue, depth);
   DepthLabel->SetText(depthLabelText);
   Object().SetActive(!distance.empty() || !depth.empty());
 }
@@ -97,12 +97,12 @@ void PlacemarkInformationHUDController::OnEndOfFrame() {
   if (!_currentPlacemarkInfo || !Object().Get<Canvas>()->IsEnabled()) return;
   const Camera* camera = Camera::Main();
   if (!_cursorState || !_cursorState->IsGazingAtObject() || !camera) return _currentPlacemarkInfo->Hide();
-  const Vector3 cameraToHit = _cursorState->HitInfo().Point - camera->Object().Position();
+  const Vector3 cameraToHitPoint = _cursorState->HitInfo().Point - camera->Object().Position();
   const std::optional<double> depth = GetDepth();
   const auto formatLength = [this](double metres) {
     return MetersToMeasurementUnitsInText(metres, _measurementSystem);
   };
-  _currentPlacemarkInfo->ShowInfo(formatLength(glm::length(Vector2(cameraToHit.x, cameraToHit.z))),
+  _currentPlacemarkInfo->ShowInfo(formatLength(glm::length(Vector2(cameraToHitPoint.x, cameraToHitPoint.z))),
                                   depth ? formatLength(std::abs(*depth)) : "",
                                   !depth        ? ""
                                   : *depth >= 0 ? _depthPositiveValue

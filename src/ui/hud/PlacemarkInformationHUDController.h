@@ -7,13 +7,13 @@
 
 namespace plom {
 
-// A panel with a line for the distance and a line for the depth.
+// A panel with a row for the distance and a row for the depth.
 class PlacemarkInfoController : public Component {
  public:
   Ref<TextGraphic> DistanceLabel, DistanceText, DepthLabel, DepthValue;
   Ref<SceneObject> DistanceContainer, DepthContainer;  // each contains a label and its value
 
-  // Hides a line without a text. Hides the panel if both lines have no text.
+  // Hides a row without a value. Hides the panel if both rows have no value.
   void ShowInfo(const std::string& distance, const std::string& depth, const std::string& depthLabelText);
   void Hide() { ShowInfo("", "", ""); }
 };

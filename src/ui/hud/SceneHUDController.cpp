@@ -4,9 +4,9 @@
 
 namespace plom {
 
-void SceneHUDController::Initialize(LocationCorrectorsOrchestratorWrapper& corrections, MeasurementSystem system,
+void SceneHUDController::Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents, MeasurementSystem system,
                                     const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController) {
-  AccuracyIndicator->Initialize(corrections, system, gnssBubbleStateController);
+  AccuracyIndicator->Initialize(correctionEvents, system, gnssBubbleStateController);
 }
 
 void SceneHUDController::Show(bool hasMapButton) const {

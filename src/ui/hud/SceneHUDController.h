@@ -11,7 +11,7 @@ class SceneHUDController : public Component {
   Ref<Button> MapButton;
   Event<> OnMainMenuRequested, OnMapRequested;
 
-  void Initialize(LocationCorrectorsOrchestratorWrapper& corrections, MeasurementSystem system,
+  void Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents, MeasurementSystem system,
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetAccuracyVisible(bool state) { AccuracyIndicator->SetAccuracyBubblesVisible(state); }
   // Changes the units in which the accuracy is shown.

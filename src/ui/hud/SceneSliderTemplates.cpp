@@ -59,10 +59,10 @@ void AddSceneSlider(SceneObject& root, float side, std::string_view icon) {
   auto& fadeController = panel.Object().Add<SliderFadeController>();
   fadeController.DragArea = &dragArea;
   fadeController.SliderDimmers.push_back(&imageDimmer);
-  auto& controller = root.Add<SliderController>();
-  controller.Slider = &slider;
-  controller.DragArea = &dragArea;
-  controller.Sensitivity = 1 / (trackLength * root.Get<Canvas>()->ScaleFactor());
+  auto& sliderController = root.Add<SliderController>();
+  sliderController.Slider = &slider;
+  sliderController.DragArea = &dragArea;
+  sliderController.Sensitivity = 1 / (trackLength * root.Get<Canvas>()->ScaleFactor());
 }
 
 }  // namespace

@@ -16,8 +16,8 @@ namespace {
 constexpr float PHOTO_HEIGHT = 180, BAR_HEIGHT = 56;
 constexpr float LANDSCAPE_WIDTH_RATIO = 0.5f;  // the sheet's width relative to the screen
 
-void AddInfoRow(SceneObject& content, const std::string& key, const std::string& value, bool isLast) {
-  auto& background = AddImage(content, key, SHEET_COLOUR);
+void AddInfoRow(SceneObject& rowList, const std::string& key, const std::string& value, bool isLast) {
+  auto& background = AddImage(rowList, key, SHEET_COLOUR);
   auto& layout = background.Object().Add<ListLayout>();
   layout.InnerPadding = {0, 0, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   auto& row = background.Object().Add<InfoRowController>();
@@ -34,7 +34,7 @@ void AddInfoRow(SceneObject& content, const std::string& key, const std::string&
   row.SetValue(value);
   if (isLink) valueParent->Add<Hyperlink>();
   if (isLast) return;
-  auto& separator = AddImage(content, "Separator", SEPARATOR_COLOUR);
+  auto& separator = AddImage(rowList, "Separator", SEPARATOR_COLOUR);
   separator.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
 }
 
@@ -46,18 +46,18 @@ void InfoCard::OnCreated() {
     direction == SwipeDirection::Down ? ClosePreview() : ExpandToFullScreen();
   });
   CloseButton->Clicked.AddListener(this, &InfoCard::ClosePreview);
-  MenuButton->Clicked.AddListener(this, [this] { ShowMenu(!MenuButtons->IsActiveSelf()); });
+  MenuButton->Clicked.AddListener(this, [this] { ShowMenu(!MenuPanel->IsActiveSelf()); });
   EditButton->Clicked.AddListener(this, [this] {
     ShowMenu(false);
     EditRequested.Invoke();
   });
   DeleteButton->Clicked.AddListener(this, &InfoCard::ShowDeletionDialogue);
-  MenuButtons->SetActive(false);
+  MenuPanel->SetActive(false);
 }
 
 // Shows or hides the menu with "Edit" and "Delete". The sheet cannot be swiped while the menu is open.
 void InfoCard::ShowMenu(bool isShown) {
-  MenuButtons->SetActive(isShown);
+  MenuPanel->SetActive(isShown);
   isShown ? SwipeHandler->DisableSwipe() : SwipeHandler->EnableSwipe();
 }
 
@@ -97,14 +97,14 @@ void InfoCard::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& p
 }
 
 void InfoCard::ShowRows(std::vector<KeyValue> descriptionData) {
-  SceneObject& content = Rows->Content->Object();
-  for (SceneObject* row : std::vector(content.Children()))
+  SceneObject& rowList = Rows->Content->Object();
+  for (SceneObject* row : std::vector(rowList.Children()))
     if (row != &PlacemarkImage->Object()) Destroy(Ref<SceneObject>(row));
   std::erase_if(descriptionData, [](const KeyValue& attribute) { return !attribute.Value; });
   std::ranges::stable_sort(descriptionData,
                            [](const KeyValue& a, const KeyValue& b) { return CompareForUser(a.Key, b.Key) < 0; });
   for (std::size_t i = 0; i < descriptionData.size(); ++i)
-    AddInfoRow(content, descriptionData[i].Key, FormatValue(*descriptionData[i].Value),
+    AddInfoRow(rowList, descriptionData[i].Key, FormatValue(*descriptionData[i].Value),
                i + 1 == descriptionData.size());
 }
 
@@ -193,7 +193,7 @@ void AddMenu(SceneObject& sheet, InfoCard& card) {
   auto& layout = menu.Add<ListLayout>();
   layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   layout.Spacing = SCREEN_SPACING;
-  card.MenuButtons = &menu;
+  card.MenuPanel = &menu;
   card.EditButton = &AddActionButton(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
   card.DeleteButton =
       &AddActionButton(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);

@@ -23,7 +23,7 @@ class InfoCard : public Component {
   Ref<ImageGraphic> PlacemarkColor, PlacemarkImage;
   Ref<ScrollView> Rows;
   Ref<Button> MenuButton, EditButton, DeleteButton, CloseButton;
-  Ref<SceneObject> MenuButtons;
+  Ref<SceneObject> MenuPanel;
   Ref<DialogScreenController> DeleteDialog;
 
   // The photo may be null. isSceneRequest: true if the card was opened from the scene. Only then, and only with

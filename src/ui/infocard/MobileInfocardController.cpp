@@ -68,12 +68,12 @@ FeatureLayerAddress MobileInfocardController::LayerAddress() const {
 }
 
 // Returns the placemark in the scene, or null. Searches for it each time, as the scene may have been reloaded.
-PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
+PlacemarkRefPtr MobileInfocardController::FindPlacemarkInScene() const {
   return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
 }
 
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
-  const PlacemarkRefPtr placemark = CurrentPlacemark();
+  const PlacemarkRefPtr placemark = FindPlacemarkInScene();
   const auto& referenceFrame = SingletonOf<ISceneReferenceFrame>();
   const ISurfacePointDetector& surface = placemark && placemark->IsAbsoluteElevation
                                              ? static_cast<const ISurfacePointDetector&>(referenceFrame.GetEllipsoid())
@@ -89,8 +89,8 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   if (PlacedObjectType(*_placemark) == ObjectType::Point)
     return glm::distance(cameraPosition, SkipY(placemark.Placemark().Position()));
   float nearestDistance = MAX_INTERACTION_DISTANCE + 1;
-  if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
-    for (const PointGeometry& point : line->Points) {
+  if (const auto* lineGeometry = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
+    for (const PointGeometry& point : lineGeometry->Points) {
       const Vector3 vertex =
           SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld({point.Latitude, point.Longitude});
       nearestDistance = std::min(nearestDistance, glm::distance(cameraPosition, SkipY(vertex)));
@@ -108,7 +108,7 @@ void MobileInfocardController::NotifyTooFar() const {
 void MobileInfocardController::OnEditButtonClick() {
   // Checks the distance only if the placemark is in the scene. Otherwise, LoadFormData() finds out whether the record
   // was deleted.
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {
+  if (const PlacemarkRefPtr placemark = FindPlacemarkInScene()) {
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
     if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
@@ -127,12 +127,12 @@ RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormDat
   const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
   const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
   if (!_sending.IsInProgress()) {
-    const auto reloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
-    RunCoroutine(reloadTask, *this);
+    const auto recordReloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    RunCoroutine(recordReloadTask, *this);
     co_yield attributesTask.Run();
-    const Until isReloaded{[reloadTask] { return reloadTask.IsCompleted(); }};
-    co_yield isReloaded;
-    UpdateRecord(*reloadTask.Result());
+    const Until isRecordReloaded{[recordReloadTask] { return recordReloadTask.IsCompleted(); }};
+    co_yield isRecordReloaded;
+    StoreReloadedRecord(*recordReloadTask.Result());
   } else {
     co_yield attributesTask.Run();
   }
@@ -142,7 +142,7 @@ RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormDat
 void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& formDataTask) {
   try {
     const JsonMap<AttributeInfoViewModel> attributesInfos = formDataTask.Result();
-    const PlacemarkRefPtr placemark = CurrentPlacemark();
+    const PlacemarkRefPtr placemark = FindPlacemarkInScene();
     if (_state != State::Infocard) return;
     if (!placemark) return NotifyTooFar();
     OpenForm(*placemark, attributesInfos);
@@ -160,16 +160,16 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
 // Opens the form with the record's values. While changes are being saved, the form starts with the changed values.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
-  const bool areChangesBeingSaved = _existingObject && _sending.IsInProgress();
+  const bool areChangesBeingSaved = _editedObject && _sending.IsInProgress();
   const PlacemarkFullPtr shownRecord =
-      areChangesBeingSaved ? _existingObject->CopyRecordWithChanges(_submittedForm) : _placemark;
+      areChangesBeingSaved ? _editedObject->CopyRecordWithChanges(_submittedForm) : _placemark;
   PlacemarkInitializationViewModel formModel = CreateInitializationModel(placemark, shownRecord, attributesInfos);
   ObjectForm->Enable();
   ObjectForm->Initialize(formModel, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
   _isFormSubmitted = false;
   if (areChangesBeingSaved) return;
   formModel.FullDataViewModel = _placemark;
-  _existingObject.emplace(formModel, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  _editedObject.emplace(formModel, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
@@ -181,8 +181,9 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const bool isHeightAbsolute = placemark.IsAbsoluteElevation;
   const bool isGnssExternalOnly = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
   const PointGeometry& lastVertex = vertices.back();
-  const auto* line = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
-  const double shownHeight = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
+  const auto* lineGeometry = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
+  const double shownHeight =
+      lineGeometry ? ShownHeights(*shownRecord, *lineGeometry).back() : ShownHeight(*shownRecord, lastVertex);
   InitialData initialData{{lastVertex.Latitude, lastVertex.Longitude, shownHeight},
                           isHeightAbsolute,
                           isGnssExternalOnly && isHeightAbsolute,
@@ -210,7 +211,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
   const auto formContent = ObjectForm->Content();
-  return !_isRecordDeleted && !(formContent && _existingObject->IsFormSaved(*formContent));
+  return !_isRecordDeleted && !(formContent && _editedObject->IsFormSaved(*formContent));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
@@ -231,11 +232,11 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
-  if (!std::exchange(_isFormSubmitted, true) && _existingObject->IsFormSaved(dto))
+  if (!std::exchange(_isFormSubmitted, true) && _editedObject->IsFormSaved(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
-  _sending.Send({.SendRequests = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
+  _sending.Send({.SendRequests = [this, dto] { return _editedObject->SaveChanges(_sending, dto); },
                  .OnStored = [this] { CloseCardIfAllIsSaved(); },
-                 .ReopenForm = [this] { ShowCardAgain(); },
+                 .ReopenForm = [this] { ShowFormOrRecordAgain(); },
                  .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
@@ -243,11 +244,11 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
 void MobileInfocardController::CloseCardIfAllIsSaved() {
   if (_state != State::Adjustment) return RecordSheet->ShowRows(_placemark->DescriptionData);
   const auto formContent = ObjectForm->Content();
-  if (_isFormSubmitted && formContent && _existingObject->IsFormSaved(*formContent)) Enter(State::Exit);
+  if (_isFormSubmitted && formContent && _editedObject->IsFormSaved(*formContent)) Enter(State::Exit);
 }
 
 // Called after a failure or a timeout. Shows the form again if it is open, otherwise the record.
-void MobileInfocardController::ShowCardAgain() {
+void MobileInfocardController::ShowFormOrRecordAgain() {
   if (_state == State::Infocard) RecordSheet->EnableInfocard();
   if (_state != State::Adjustment) return;
   ObjectForm->Enable();
@@ -266,18 +267,18 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
   const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
-    co_yield reloadTask.Run();
+    const auto recordReloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    co_yield recordReloadTask.Run();
     if (_sending.IsInProgress()) continue;
-    if (IsRecordDeleted(reloadTask.Exception())) {
-      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : reloadTask.Exception();
+    if (IsRecordDeleted(recordReloadTask.Exception())) {
+      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : recordReloadTask.Exception();
       ReportOutcome(failureToReport, "SystemMessages/placemark_deletion_success", "");
       OnRecordDeleted();
       co_return;
     }
-    if (reloadTask.IsFaulted()) continue;
+    if (recordReloadTask.IsFaulted()) continue;
     const std::vector<KeyValue> shownRows = _placemark->DescriptionData;
-    UpdateRecord(*reloadTask.Result());
+    StoreReloadedRecord(*recordReloadTask.Result());
     if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
       RecordSheet->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
@@ -297,7 +298,7 @@ void MobileInfocardController::OnRecordDeleted() {
   if (!_isRecordDeleted) Enter(State::Exit);
 }
 
-void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& record) {
+void MobileInfocardController::StoreReloadedRecord(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
   ReloadLayerIfMoved(record);
@@ -315,7 +316,7 @@ void MobileInfocardController::DeletePlacemark() {
                                                        "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
-                 .ReopenForm = [this] { ShowCardAgain(); },
+                 .ReopenForm = [this] { ShowFormOrRecordAgain(); },
                  .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
@@ -327,7 +328,7 @@ Routine MobileInfocardController::DeleteRecordFromServer() {
 
 void MobileInfocardController::RemovePlacemarkFromScene() {
   DeletePlacemarkEvent.Invoke(_placemark->DataSourceId, _placemark->Id);
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark())
+  if (const PlacemarkRefPtr placemark = FindPlacemarkInScene())
     SingletonOf<IPlacemarksManager>().DeletePlacemark(*placemark);
 }
 

@@ -46,8 +46,8 @@ class MobileInfocardController : public Component {
 
  private:
   void Enter(State state);
-  void ShowCardAgain();
-  PlacemarkRefPtr CurrentPlacemark() const;  // null if the placemark is not in the scene
+  void ShowFormOrRecordAgain();
+  PlacemarkRefPtr FindPlacemarkInScene() const;  // null if the placemark is not in the scene
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   void NotifyTooFar() const;
   FeatureLayerAddress LayerAddress() const;
@@ -65,7 +65,7 @@ class MobileInfocardController : public Component {
   Routine ReloadRecordRepeatedly();
   void OnRecordDeleted();
   void RemovePlacemarkFromScene();
-  void UpdateRecord(const PlacemarkFullDataViewModel& record);
+  void StoreReloadedRecord(const PlacemarkFullDataViewModel& record);
   Routine DeleteRecordFromServer();
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
@@ -74,11 +74,11 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  std::optional<ExistingObject> _existingObject;  // empty until the form is opened for the first time
-  PlacemarkCreationDto _submittedForm;            // the form's content when the user last pressed "Done"
-  bool _isFormSubmitted = false;                  // the user has pressed "Done" since the form was opened
-  bool _isRecordDeleted = false;                  // the record was deleted while the form was open
-  bool _isDeletionRequested = false;              // the user's last request was to delete the record
+  std::optional<ExistingObject> _editedObject;  // empty until the form is opened for the first time
+  PlacemarkCreationDto _submittedForm;          // the form's content when the user last pressed "Done"
+  bool _isFormSubmitted = false;                // the user has pressed "Done" since the form was opened
+  bool _isRecordDeleted = false;                // the record was deleted while the form was open
+  bool _isDeletionRequested = false;            // the user's last request was to delete the record
   RoutineHandle _recordReloadRoutine;
   Sending _sending{*this};
 };

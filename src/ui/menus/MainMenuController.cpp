@@ -12,9 +12,9 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
   _options.emplace(options);
   AddCompanyRow(logoProvider);
   // Enables the button for the surface offset only over the scene, and not while the GNSS receiver provides heights.
-  const auto& currentOptions = _options->Options;
+  const auto& applicationOptions = _options->Options;
   const bool usesGnssHeight =
-      currentOptions.GnssMode == GnssMode::ExternalOnly && currentOptions.IsGnssElevationEnabled;
+      applicationOptions.GnssMode == GnssMode::ExternalOnly && applicationOptions.IsGnssElevationEnabled;
   AddScreenButtons(isSceneRequest && !usesGnssHeight);
   AddQuickOptions();
 }
@@ -35,11 +35,11 @@ void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvi
   button.CompanySelected.AddListener(this, [this](const CompanyPtr&) {
     RaiseRequest(OnCompanySelectionMenuRequested, "CompanySelect clicked", true);
   });
-  auto buttonTask = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
-  buttonTask.ContinueWith([log = _log](const Task<>& task) {
+  auto companyButtonTask = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
+  companyButtonTask.ContinueWith([log = _log](const Task<>& task) {
     if (task.IsFaulted()) log->LogException(task.Exception());  // the button then shows names, but no logo
   });
-  RunCoroutine(buttonTask, *this);
+  RunCoroutine(companyButtonTask, *this);
 }
 
 void MainMenuController::AddScreenButtons(bool canShiftSurface) {
@@ -68,10 +68,12 @@ void MainMenuController::RaiseRequest(const Event<>& requestEvent, const char* l
 
 void MainMenuController::AddQuickOptions() {
   AddOptionToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
-  auto& heightRow = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
-  heightRow.Init(MainMenuOptionsController::GetElevationModeNames(),
-                 static_cast<int>(_options->GetCurrentElevationMode()), DialogType::HeightCorrectionSelection);
-  heightRow.OnValueChangeEvent.AddListener(this, [this](int elevationMode) {
+  auto& heightCorrectionRow =
+      AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
+  heightCorrectionRow.Init(MainMenuOptionsController::GetElevationModeNames(),
+                           static_cast<int>(_options->GetCurrentElevationMode()),
+                           DialogType::HeightCorrectionSelection);
+  heightCorrectionRow.OnValueChangeEvent.AddListener(this, [this](int elevationMode) {
     _options->UpdateElevationMode(static_cast<ElevationMode>(elevationMode));
     _options->SaveOptions();
   });

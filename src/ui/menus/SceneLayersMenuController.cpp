@@ -88,11 +88,11 @@ void SceneLayersMenuController::UpdateLayersState() {
 void BuildSceneLayersMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   SheetPanel& panel = AddSheetPanel(root, screen, "Panel", Localise("Layers/Title"));
-  SceneObject& list = AddScrollingList(panel.Object(), "Layers", true);
-  list.Get<ListLayout>()->Spacing = 0;
+  SceneObject& layerList = AddScrollingList(panel.Object(), "Layers", true);
+  layerList.Get<ListLayout>()->Spacing = 0;
   auto& menu = root.Add<SceneLayersMenuController>();
   menu.Panel = &panel;
-  menu.SceneLayerButtonsContainer = &list;
+  menu.SceneLayerButtonsContainer = &layerList;
   menu.SelectAllButton = &AddActionButton(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
   panel.CloseRequested.AddListener(&menu, &SceneLayersMenuController::PanelHiddenHandler);
 }

@@ -46,17 +46,17 @@ std::optional<float> AntennaPoleController::GetHeight(std::string text) {
 AntennaPoleController& AddPoleEditor(SceneObject& list) {
   constexpr float FIELD_WIDTH = 120;
   auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/PoleMode"));
-  SceneObject& row = AddRectangle(list, "PoleHeight");
-  RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE + SCREEN_SPACING});
-  auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
+  SceneObject& heightRow = AddRectangle(list, "PoleHeight");
+  RectOf(heightRow).SetSizeDelta({0, TOUCH_TARGET_SIZE + SCREEN_SPACING});
+  auto& caption = AddText(heightRow, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
   RectOf(caption.Object()).FillParent(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
-  auto& field = AddInputField(row, "Height", "0 cm");
-  field.AcceptedKind = InputField::Kind::Decimal;
-  field.SelectsAllOnFocus = true;
-  RectOf(field.Object()).PlaceAtAnchor({1, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
-  auto& editor = row.Add<AntennaPoleController>();
+  auto& heightField = AddInputField(heightRow, "Height", "0 cm");
+  heightField.AcceptedKind = InputField::Kind::Decimal;
+  heightField.SelectsAllOnFocus = true;
+  RectOf(heightField.Object()).PlaceAtAnchor({1, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
+  auto& editor = heightRow.Add<AntennaPoleController>();
   editor.PoleToggle = &toggle;
-  editor.HeightInputField = &field;
+  editor.HeightInputField = &heightField;
   return editor;
 }
 

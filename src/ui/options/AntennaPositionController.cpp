@@ -30,11 +30,11 @@ AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
   constexpr float DIAGRAM_HEIGHT = 150, DOT_SIZE = 14;
   // Degrees. In the diagram, the axes for left, backwards and up lead sideways, into the picture, and up.
   constexpr std::array<float, 3> AXIS_ROTATIONS{-90, -45, 0};
-  SceneObject& area = AddRectangle(list, "Diagram");
-  RectOf(area).SetSizeDelta({0, DIAGRAM_HEIGHT});
-  auto& diagram = area.Add<AntennaCoordinatesSystemController>();
+  SceneObject& diagramArea = AddRectangle(list, "Diagram");
+  RectOf(diagramArea).SetSizeDelta({0, DIAGRAM_HEIGHT});
+  auto& diagram = diagramArea.Add<AntennaCoordinatesSystemController>();
   for (std::size_t i = 0; i < AXIS_ROTATIONS.size(); ++i) {
-    SceneObject& axis = AddRectangle(area, "Axis");
+    SceneObject& axis = AddRectangle(diagramArea, "Axis");
     RectOf(axis).SetSizeDelta({2, AXIS_LENGTH});
     axis.SetLocalEuler({0, 0, AXIS_ROTATIONS[i]});
     auto& axisLine = axis.Add<ImageGraphic>();
@@ -51,27 +51,27 @@ AntennaCoordinatesSystemController& AddOffsetDiagram(SceneObject& list) {
 
 AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
   constexpr float BAR_THICKNESS = 6, HANDLE_SIZE = 24, ARROW_SIZE = 18, ARROWS_WIDTH = 80;
-  auto& area = AddImage(row, "Slider", TRANSPARENT);
-  RectOf(area.Object()).FillParent(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
+  auto& sliderArea = AddImage(row, "Slider", TRANSPARENT);
+  RectOf(sliderArea.Object()).FillParent(HANDLE_SIZE / 2, 0, HANDLE_SIZE / 2, 18);
   const auto addBar = [&](const char* name, Colour tint) -> RectTransform& {
-    auto& bar = AddImage(area.Object(), name, tint);
+    auto& bar = AddImage(sliderArea.Object(), name, tint);
     bar.SetSprite(RoundedSprite(BAR_THICKNESS / 2));
     bar.IsHittable = false;
     return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, BAR_THICKNESS});
   };
   addBar("Track", SEPARATOR_COLOUR);
-  auto& slider = area.Object().Add<AntennaSliderController>();
+  auto& slider = sliderArea.Object().Add<AntennaSliderController>();
   slider.Bar = &addBar("Bar", colour);
-  SceneObject& arrows = AddRectangle(area.Object(), "Arrows");
+  SceneObject& arrows = AddRectangle(sliderArea.Object(), "Arrows");
   RectOf(arrows).SetSizeDelta({ARROWS_WIDTH, ARROW_SIZE});
   RectOf(AddIcon(arrows, "Left", ICON_BACK, colour).Object()).PlaceAtAnchor({0, 0.5f}, Vector2(ARROW_SIZE));
   RectOf(AddIcon(arrows, "Right", ICON_FORWARD, colour).Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ARROW_SIZE));
   slider.Arrows = &arrows;
-  auto& handle = AddImage(area.Object(), "Handle", colour);
+  auto& handle = AddImage(sliderArea.Object(), "Handle", colour);
   handle.SetSprite(DiscSprite());
   handle.IsHittable = false;
   slider.Handle = &RectOf(handle.Object()).SetSizeDelta(Vector2(HANDLE_SIZE));
-  slider.DragArea = &area.Object().Add<PointerGesture>();
+  slider.DragArea = &sliderArea.Object().Add<PointerGesture>();
   return slider;
 }
 
@@ -79,32 +79,32 @@ AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
 
 void AntennaSliderController::OnFirstFrame() {
   DragArea->Pressed.AddListener(this, [this](const PointerEvent& pointer) {
-    _dragStart = pointer.Position;
+    _dragStartPosition = pointer.Position;
     _isHorizontalDrag.reset();
   });
   DragArea->Moved.AddListener(this, &AntennaSliderController::PointerUpdated);
 }
 
 void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
-  const Vector2 dragVector = pointer.Position - _dragStart;
+  const Vector2 dragVector = pointer.Position - _dragStartPosition;
   const Rectangle sliderRectangle = RectOf(Object()).ScreenRectangle();
   // Waits until the drag is long enough to have a clear direction.
   if (!_isHorizontalDrag && glm::length(dragVector) < sliderRectangle.Size().y / 8) return;
   if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(dragVector.x) > std::abs(dragVector.y);
   if (*_isHorizontalDrag)
-    SetValue(_relativeOffset + (pointer.Position.x - pointer.PreviousPosition.x) / (sliderRectangle.Size().x / 2));
+    SetValue(_offsetRatio + (pointer.Position.x - pointer.PreviousPosition.x) / (sliderRectangle.Size().x / 2));
 }
 
-void AntennaSliderController::SetValue(float relativeOffset) {
-  SliderValueChandedEvent.Invoke(std::clamp(relativeOffset, -1.0f, 1.0f));
+void AntennaSliderController::SetValue(float offsetRatio) {
+  SliderValueChandedEvent.Invoke(std::clamp(offsetRatio, -1.0f, 1.0f));
 }
 
-void AntennaSliderController::Show(float relativeOffset, std::string text) {
-  _relativeOffset = relativeOffset;
-  const float handlePosition = (1 + relativeOffset) / 2;
-  Bar->SetAnchors({std::min(handlePosition, 0.5f), 0.5f}, {std::max(handlePosition, 0.5f), 0.5f});
-  Handle->SetAnchors({handlePosition, 0.5f}, {handlePosition, 0.5f});
-  Arrows->SetActive(relativeOffset == 0);
+void AntennaSliderController::Show(float offsetRatio, std::string text) {
+  _offsetRatio = offsetRatio;
+  const float handleAnchorX = (1 + offsetRatio) / 2;
+  Bar->SetAnchors({std::min(handleAnchorX, 0.5f), 0.5f}, {std::max(handleAnchorX, 0.5f), 0.5f});
+  Handle->SetAnchors({handleAnchorX, 0.5f}, {handleAnchorX, 0.5f});
+  Arrows->SetActive(offsetRatio == 0);
   ValueText->SetText(std::move(text));
 }
 
@@ -124,7 +124,7 @@ void AntennaPositionController::Init(const AntennaPositionOffset& offset, Measur
   Show();
   for (std::size_t axis = 0; axis < AxisSliders.size(); ++axis)
     AxisSliders[axis]->SliderValueChandedEvent.AddListener(
-        this, [this, axis](float relativeOffset) { UpdateAntennaOffset(axis, relativeOffset); });
+        this, [this, axis](float offsetRatio) { UpdateAntennaOffset(axis, offsetRatio); });
   UpdateItemsActivity(isExternalOnlyGnss);
 }
 
@@ -148,8 +148,8 @@ void AntennaPositionController::UpdateStateButton(AntennaPlacement placement) {
   OnAntennaPositionOffsetEvent.Invoke(GetAntennaPositionOffset());
 }
 
-void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float relativeOffset) {
-  SelectedOffset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * relativeOffset;
+void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float offsetRatio) {
+  SelectedOffset()[static_cast<int>(axis)] = MAX_OFFSETS[axis] * offsetRatio;
   Show();
   OnAntennaPositionOffsetEvent.Invoke(GetAntennaPositionOffset());
 }
@@ -168,7 +168,7 @@ void AntennaPositionController::Show() {
   for (int axis = 0; axis < 3; ++axis)
     AxisSliders[axis]->Show(SelectedOffset()[axis] / MAX_OFFSETS[axis],
                             LengthText(SelectedOffset()[axis], _measurementSystem));
-  CoordinateSystem->SetOffset(SelectedOffset());
+  OffsetDiagram->SetOffset(SelectedOffset());
 }
 
 AntennaPositionController& AddAntennaEditor(SceneObject& list) {
@@ -176,11 +176,11 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
                                                        "NearDevice", "VestPocket",   "Belt"};
   constexpr std::array<const char*, 3> AXIS_NAMES{"AxisX", "AxisY", "AxisZ"};
   constexpr float VALUE_WIDTH = 90;
-  SceneObject& area = AddRectangle(list, "Antenna");
-  area.Add<ListLayout>().Spacing = SCREEN_SPACING;
-  auto& editor = area.Add<AntennaPositionController>();
-  AddText(area, "Title", Localise("OptionsMenu/Antenna"), FormatOf(TextRole::Heading));
-  SceneObject& placementGrid = AddRectangle(area, "Places");
+  SceneObject& editorArea = AddRectangle(list, "Antenna");
+  editorArea.Add<ListLayout>().Spacing = SCREEN_SPACING;
+  auto& editor = editorArea.Add<AntennaPositionController>();
+  AddText(editorArea, "Title", Localise("OptionsMenu/Antenna"), FormatOf(TextRole::Heading));
+  SceneObject& placementGrid = AddRectangle(editorArea, "Places");
   auto& gridLayout = placementGrid.Add<GridLayout>();
   gridLayout.CellSize = {104, TOUCH_TARGET_SIZE};
   gridLayout.StretchesCells = true;
@@ -193,9 +193,9 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
         .PlaceAtAnchor({1, 1}, Vector2(16), {-2, -2});
     editor.PlacementButtons[i] = &button;
   }
-  editor.CoordinateSystem = &AddOffsetDiagram(area);
+  editor.OffsetDiagram = &AddOffsetDiagram(editorArea);
   for (std::size_t i = 0; i < AXIS_NAMES.size(); ++i) {
-    SceneObject& row = AddRectangle(area, AXIS_NAMES[i]);
+    SceneObject& row = AddRectangle(editorArea, AXIS_NAMES[i]);
     RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE + 18});
     auto& caption =
         AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXIS_NAMES[i]), FormatOf(TextRole::Note));

@@ -19,15 +19,15 @@ class AntennaSliderController : public Component {
   Ref<SceneObject> Arrows;         // show the drag directions while the value is 0
   Ref<TextGraphic> ValueText;
 
-  void Show(float relativeOffset, std::string text);  // does not raise SliderValueChandedEvent
-  void SetValue(float relativeOffset);                // only raises SliderValueChandedEvent; the listener calls Show()
+  void Show(float offsetRatio, std::string text);  // does not raise SliderValueChandedEvent
+  void SetValue(float offsetRatio);                // only raises SliderValueChandedEvent; the listener calls Show()
 
   void OnFirstFrame() override;
 
  private:
   void PointerUpdated(const PointerEvent& pointer);
-  float _relativeOffset = 0;
-  Vector2 _dragStart{0};                  // pixels
+  float _offsetRatio = 0;
+  Vector2 _dragStartPosition{0};          // pixels
   std::optional<bool> _isHorizontalDrag;  // empty until the drag's direction is clear
 };
 
@@ -46,7 +46,7 @@ class AntennaPositionController : public Component {
 
   std::array<Ref<Button>, 7> PlacementButtons;  // in the order of AntennaPlacement
   std::array<Ref<AntennaSliderController>, 3> AxisSliders;
-  Ref<AntennaCoordinatesSystemController> CoordinateSystem;
+  Ref<AntennaCoordinatesSystemController> OffsetDiagram;
 
   // Shows this offset and adds the listeners. Call this only once.
   void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);
@@ -56,7 +56,7 @@ class AntennaPositionController : public Component {
   void UpdateStateButton(AntennaPlacement placement);  // selects this placement, like a tap on its button
 
  private:
-  void UpdateAntennaOffset(std::size_t axis, float relativeOffset);
+  void UpdateAntennaOffset(std::size_t axis, float offsetRatio);
   Vector3& SelectedOffset() { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
   const Vector3& SelectedOffset() const { return _offsetsByPlacement[static_cast<std::size_t>(_selectedPlacement)]; }
   void Show();  // shows the selected placement and its offset

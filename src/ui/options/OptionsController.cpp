@@ -25,15 +25,15 @@ void OptionsController::AddRows() {
 }
 
 // Shows all texts of the screen in the selected language. Like the other options, the language is not saved yet.
-void OptionsController::ShowSelectedLanguage() {
+void OptionsController::ShowTextsInSelectedLanguage() {
   SetLanguage(std::string(LanguageCode(_options.Language)));
   Title->SetText(Localise("OptionsMenu/Title"));
   for (const Ref<Button>& tab : Tabs)
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
-  for (const Ref<SceneObject>& list : RowLists) {
-    DestroyChildren(*list, false);
+  for (const Ref<SceneObject>& rowList : RowLists) {
+    DestroyChildren(*rowList, false);
     // Activates the list, because the components of new rows are initialised only in an active list.
-    list->Parent()->SetActive(true);
+    rowList->Parent()->SetActive(true);
   }
   AddRows();
   EnableContainer(OptionRegion::System);
@@ -60,8 +60,8 @@ void OptionsController::OnEveryFrame() {
   RectOf(*Tabs.front()->Object().Parent())
       .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -tabsTop - TOUCH_TARGET_SIZE})
       .SetOffsetMax({isLandscape ? -TOUCH_TARGET_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -tabsTop});
-  for (const auto& list : RowLists)
-    RectOf(*list->Parent()).FillParent(0, 0, 0, tabsTop + TOUCH_TARGET_SIZE + SCREEN_SPACING);
+  for (const auto& rowList : RowLists)
+    RectOf(*rowList->Parent()).FillParent(0, 0, 0, tabsTop + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void OptionsController::SaveOptions() const {
@@ -82,15 +82,15 @@ void OptionsController::OnPause(bool isPaused) {
 }
 
 template <class T>
-OptionWithDialog& OptionsController::AddChoiceOption(OptionRegion region, const char* name, DialogType dialogType,
-                                                     T ApplicationOptions::*option, Choices choices) {
+OptionWithDialog& OptionsController::AddChoiceOptionRow(OptionRegion region, const char* name, DialogType dialogType,
+                                                        T ApplicationOptions::*option, Choices choices) {
   auto& row = AddChoiceRow(RowListOf(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
   row.Init(std::move(choices), static_cast<int>(_options.*option), dialogType);
   row.OnValueChangeEvent.AddListener(this, [this, option](int value) { _options.*option = static_cast<T>(value); });
   return row;
 }
 
-Toggle& OptionsController::AddToggleOption(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
+Toggle& OptionsController::AddToggleOptionRow(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
   auto& toggle = AddToggleRow(RowListOf(region), name, Localise(std::string("OptionsMenu/") + name));
   toggle.SetOnSilently(_options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) { _options.*option = isOn; });
@@ -100,75 +100,78 @@ Toggle& OptionsController::AddToggleOption(OptionRegion region, const char* name
 void OptionsController::AddSceneRows() {
   using Options = ApplicationOptions;
   constexpr auto SCENE_REGION = OptionRegion::Scene;
-  AddChoiceOption(SCENE_REGION, "Callout", DialogType::AccuracyBubbleAnchorSelection, &Options::CalloutState,
-                  OptionsHelper::GetCallouts());
-  AddChoiceOption(SCENE_REGION, "DepthIndicators", DialogType::DepthIndicatorTypeSelection,
-                  &Options::DepthIndicatorsType, OptionsHelper::GetDepthIndicatorsTypeNames());
-  AddChoiceOption(SCENE_REGION, "SurfaceShading", DialogType::SurfaceShadingTypeSelection, &Options::SurfaceShadingType,
-                  OptionsHelper::GetSurfaceShadingTypeNames());
-  AddChoiceOption(SCENE_REGION, "ProjectionType", DialogType::ProjectionLineTypeSelection, &Options::ProjectionLineType,
-                  OptionsHelper::GetProjectionLineTypeNames());
-  AddToggleOption(SCENE_REGION, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
-  AddToggleOption(SCENE_REGION, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
-  AddToggleOption(SCENE_REGION, "Outlines", &Options::ShowOutlines);
-  AddToggleOption(SCENE_REGION, "Compass", &Options::IsCompassEnabled);
+  AddChoiceOptionRow(SCENE_REGION, "Callout", DialogType::AccuracyBubbleAnchorSelection, &Options::CalloutState,
+                     OptionsHelper::GetCallouts());
+  AddChoiceOptionRow(SCENE_REGION, "DepthIndicators", DialogType::DepthIndicatorTypeSelection,
+                     &Options::DepthIndicatorsType, OptionsHelper::GetDepthIndicatorsTypeNames());
+  AddChoiceOptionRow(SCENE_REGION, "SurfaceShading", DialogType::SurfaceShadingTypeSelection,
+                     &Options::SurfaceShadingType, OptionsHelper::GetSurfaceShadingTypeNames());
+  AddChoiceOptionRow(SCENE_REGION, "ProjectionType", DialogType::ProjectionLineTypeSelection,
+                     &Options::ProjectionLineType, OptionsHelper::GetProjectionLineTypeNames());
+  AddToggleOptionRow(SCENE_REGION, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
+  AddToggleOptionRow(SCENE_REGION, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
+  AddToggleOptionRow(SCENE_REGION, "Outlines", &Options::ShowOutlines);
+  AddToggleOptionRow(SCENE_REGION, "Compass", &Options::IsCompassEnabled);
 }
 
 void OptionsController::AddSystemRows() {
   using Options = ApplicationOptions;
   constexpr auto SYSTEM_REGION = OptionRegion::System;
-  AddChoiceOption(SYSTEM_REGION, "Language", DialogType::LanguageSelection, &Options::Language,
-                  OptionsHelper::GetLanguagesLocalized())
-      .OnValueChangeEvent.AddListener(this, [this](int) { ShowSelectedLanguage(); });
-  AddChoiceOption(SYSTEM_REGION, "MeasurementSystem", DialogType::MeasurementSystemSelection,
-                  &Options::MeasurementSystem, OptionsHelper::GetMeasurementSystemNames())
+  AddChoiceOptionRow(SYSTEM_REGION, "Language", DialogType::LanguageSelection, &Options::Language,
+                     OptionsHelper::GetLanguagesLocalized())
+      .OnValueChangeEvent.AddListener(this, [this](int) { ShowTextsInSelectedLanguage(); });
+  AddChoiceOptionRow(SYSTEM_REGION, "MeasurementSystem", DialogType::MeasurementSystemSelection,
+                     &Options::MeasurementSystem, OptionsHelper::GetMeasurementSystemNames())
       .OnValueChangeEvent.AddListener(
           this, [this](int) { _antennaEditor->SetMeasurementSystem(_options.MeasurementSystem); });
-  AddChoiceOption(SYSTEM_REGION, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
-                  OptionsHelper::GetLaunchStates());
+  AddChoiceOptionRow(SYSTEM_REGION, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
+                     OptionsHelper::GetLaunchStates());
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) company = std::make_shared<CompanyViewModel>();
-  AddProviderOption("MapProvider", DialogType::MapProviderSelection,
-                    {{"ESRI", 0}, {"BING", 1}, {"STREET", 2}, {"HYBRID", 3}}, company->CustomMapTilesProviders,
-                    &Options::MapProvider, &ApplicationOptionsViewModel::CustomMapProvider);
-  AddProviderOption("SurfaceProvider", DialogType::CustomSurfaceSelection, {{"BING ELEVATION", 0}},
-                    company->CustomElevationTilesProviders, &Options::ElevationProvider,
-                    &ApplicationOptionsViewModel::CustomElevationProvider);
+  AddProviderRow("MapProvider", DialogType::MapProviderSelection,
+                 {{"ESRI", 0}, {"BING", 1}, {"STREET", 2}, {"HYBRID", 3}}, company->CustomMapTilesProviders,
+                 &Options::MapProvider, &ApplicationOptionsViewModel::CustomMapProvider);
+  AddProviderRow("SurfaceProvider", DialogType::CustomSurfaceSelection, {{"BING ELEVATION", 0}},
+                 company->CustomElevationTilesProviders, &Options::ElevationProvider,
+                 &ApplicationOptionsViewModel::CustomElevationProvider);
 }
 
 template <class T>
-void OptionsController::AddProviderOption(const char* name, DialogType dialogType, Choices builtInProviders,
-                                          const JsonMap<std::string>& customProviders, T ApplicationOptions::*provider,
-                                          std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
-  const ProviderChoices providerChoices(std::move(builtInProviders), customProviders);
+void OptionsController::AddProviderRow(const char* name, DialogType dialogType, Choices builtInProviders,
+                                       const JsonMap<std::string>& customProviderNames,
+                                       T ApplicationOptions::*builtInProviderOption,
+                                       std::optional<Guid> ApplicationOptionsViewModel::*customProviderOption) {
+  const ProviderChoices providerChoices(std::move(builtInProviders), customProviderNames);
   auto& row =
       AddChoiceRow(RowListOf(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
   row.Init(providerChoices.AllChoices(),
-           providerChoices.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider), dialogType);
+           providerChoices.IndexOf(static_cast<int>(_options.*builtInProviderOption), _options.*customProviderOption),
+           dialogType);
   row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
-    _options.*customProvider = providerChoices.CustomProviderAt(value);
-    if (!(_options.*customProvider)) _options.*provider = static_cast<T>(value);
+    _options.*customProviderOption = providerChoices.CustomProviderAt(value);
+    if (!(_options.*customProviderOption)) _options.*builtInProviderOption = static_cast<T>(value);
   });
 }
 
 void OptionsController::AddGnssRows() {
   using Options = ApplicationOptions;
   constexpr auto GNSS_REGION = OptionRegion::Gnss;
-  auto& positionModeRow = AddChoiceOption(GNSS_REGION, "PositionMode", DialogType::PositioningModeSelection,
-                                          &Options::GnssMode, OptionsHelper::GetGnssModes());
+  auto& positionModeRow = AddChoiceOptionRow(GNSS_REGION, "PositionMode", DialogType::PositioningModeSelection,
+                                             &Options::GnssMode, OptionsHelper::GetGnssModes());
   positionModeRow.OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
   AddGnssIndicator(positionModeRow.Object());
   _integrationTypeRow =
-      &AddChoiceOption(GNSS_REGION, "IntegrationType", DialogType::IntegrationTypeSelection,
-                       &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
+      &AddChoiceOptionRow(GNSS_REGION, "IntegrationType", DialogType::IntegrationTypeSelection,
+                          &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
            .Object();
-  _directionCalibrationRow = &AddChoiceOption(GNSS_REGION, "DirectionCalibration", DialogType::DirectionTypeSelection,
-                                              &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
-                                  .Object();
-  AddToggleOption(GNSS_REGION, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
-  AddToggleOption(GNSS_REGION, "GnssLocation", &Options::IsGnssLocationEnabled);
-  _gnssElevationToggle = &AddToggleOption(GNSS_REGION, "GnssElevation", &Options::IsGnssElevationEnabled);
+  _directionCalibrationRow =
+      &AddChoiceOptionRow(GNSS_REGION, "DirectionCalibration", DialogType::DirectionTypeSelection,
+                          &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
+           .Object();
+  AddToggleOptionRow(GNSS_REGION, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
+  AddToggleOptionRow(GNSS_REGION, "GnssLocation", &Options::IsGnssLocationEnabled);
+  _gnssElevationToggle = &AddToggleOptionRow(GNSS_REGION, "GnssElevation", &Options::IsGnssElevationEnabled);
   // Only ExternalOnly uses the receiver's heights. So in the other modes, switches off the toggle and its option.
   if (!IsGnssExternalOnly()) _gnssElevationToggle->SetOn(false);
 
@@ -225,10 +228,10 @@ void BuildOptionsMenu(SceneObject& root) {
   for (std::size_t i = 0; i < REGION_NAMES.size(); ++i) {
     controller.Tabs[i] =
         &AddActionButton(tabs, REGION_NAMES[i], Localise(std::string("OptionsMenu/") + REGION_NAMES[i]));
-    SceneObject& list = AddScrollingList(screen, std::string(REGION_NAMES[i]) + "List");
-    list.Parent()->Add<FocusedFieldScroller>();
-    list.Get<ListLayout>()->Spacing = 0;
-    controller.RowLists[i] = &list;
+    SceneObject& rowList = AddScrollingList(screen, std::string(REGION_NAMES[i]) + "List");
+    rowList.Parent()->Add<FocusedFieldScroller>();
+    rowList.Get<ListLayout>()->Spacing = 0;
+    controller.RowLists[i] = &rowList;
   }
   AddCloseButton(screen).Clicked.AddListener(&controller, &OptionsController::CloseMenu);
   controller.Dialog = &AddChoiceDialog(root);

@@ -33,18 +33,18 @@ class OptionsController : public Component {
   void SaveOptions() const;
   SceneObject& RowListOf(OptionRegion region) const { return *RowLists[static_cast<std::size_t>(region)]; }
   void AddRows();
-  void ShowSelectedLanguage();
+  void ShowTextsInSelectedLanguage();
   void AddSceneRows();
   void AddSystemRows();
   void AddGnssRows();
   template <class T>
-  OptionWithDialog& AddChoiceOption(OptionRegion region, const char* name, DialogType dialogType,
-                                    T ApplicationOptions::*option, Choices choices);
-  Toggle& AddToggleOption(OptionRegion region, const char* name, bool ApplicationOptions::*option);
+  OptionWithDialog& AddChoiceOptionRow(OptionRegion region, const char* name, DialogType dialogType,
+                                       T ApplicationOptions::*option, Choices choices);
+  Toggle& AddToggleOptionRow(OptionRegion region, const char* name, bool ApplicationOptions::*option);
   template <class T>
-  void AddProviderOption(const char* name, DialogType dialogType, Choices builtInProviders,
-                         const JsonMap<std::string>& customProviders, T ApplicationOptions::*provider,
-                         std::optional<Guid> ApplicationOptionsViewModel::*customProvider);
+  void AddProviderRow(const char* name, DialogType dialogType, Choices builtInProviders,
+                      const JsonMap<std::string>& customProviderNames, T ApplicationOptions::*builtInProviderOption,
+                      std::optional<Guid> ApplicationOptionsViewModel::*customProviderOption);
   void OnPositionModeSwitched();
   void UpdateGnssRows();
   // Selects the fixed phone height if the phone is on a pole, otherwise the automatic height correction.

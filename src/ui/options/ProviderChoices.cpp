@@ -2,9 +2,9 @@
 
 namespace plom {
 
-ProviderChoices::ProviderChoices(Choices builtInChoices, const JsonMap<std::string>& customNames)
+ProviderChoices::ProviderChoices(Choices builtInChoices, const JsonMap<std::string>& customProviderNames)
     : _allChoices(std::move(builtInChoices)), _firstCustomIndex(static_cast<int>(_allChoices.size())) {
-  for (const auto& [id, name] : customNames)
+  for (const auto& [id, name] : customProviderNames)
     if (const auto guid = Guid::Parse(id)) {
       _allChoices.emplace_back(name, static_cast<int>(_allChoices.size()));
       _customProviderIds.push_back(*guid);
@@ -12,9 +12,11 @@ ProviderChoices::ProviderChoices(Choices builtInChoices, const JsonMap<std::stri
 }
 
 int ProviderChoices::IndexOf(int builtInIndex, const std::optional<Guid>& customProvider) const {
-  const auto id = customProvider ? std::ranges::find(_customProviderIds, *customProvider) : _customProviderIds.end();
-  return id == _customProviderIds.end() ? builtInIndex
-                                        : _firstCustomIndex + static_cast<int>(id - _customProviderIds.begin());
+  const auto foundId =
+      customProvider ? std::ranges::find(_customProviderIds, *customProvider) : _customProviderIds.end();
+  return foundId == _customProviderIds.end()
+             ? builtInIndex
+             : _firstCustomIndex + static_cast<int>(foundId - _customProviderIds.begin());
 }
 
 std::optional<Guid> ProviderChoices::CustomProviderAt(int index) const {

@@ -9,7 +9,7 @@ namespace plom {
 class ProviderChoices {
  public:
   ProviderChoices(Choices builtInChoices,
-                  const JsonMap<std::string>& customNames);  // customNames: the names by provider id
+                  const JsonMap<std::string>& customProviderNames);  // customProviderNames: the names by provider id
 
   const Choices& AllChoices() const { return _allChoices; }
   // Returns the index of the custom provider. Returns builtInIndex if customProvider is empty, or if the company no

@@ -9,8 +9,8 @@
 namespace plom {
 namespace {
 
-constexpr float MAX_OFFSET = 20, CANVAS_UNITS_PER_METRE = 100, BAR_LENGTH = 200;
-constexpr float METRES_PER_INCH = 0.0254f, MIN_OFFSET = 1e-4f;
+constexpr float MAX_OFFSET_METRES = 20, CANVAS_UNITS_PER_METRE = 100, BAR_LENGTH = 200;
+constexpr float METRES_PER_INCH = 0.0254f, ZERO_OFFSET_TOLERANCE = 1e-4f;
 
 std::string_view UnitSymbol(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
 
@@ -56,7 +56,7 @@ void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
 }
 
 void SurfaceOffsetController::ResetOffset() {
-  if (std::abs(_offset) < MIN_OFFSET) return;
+  if (std::abs(_offset) < ZERO_OFFSET_TOLERANCE) return;
   Slider->ResetSliderValue();
   SurfaceOffsetChanged(0);
   DoubleTapResettingTip->SetActive(false);
@@ -64,7 +64,7 @@ void SurfaceOffsetController::ResetOffset() {
 
 void SurfaceOffsetController::Show(float metres) const {
   OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
-  const float barLength = BAR_LENGTH / 2 / MAX_OFFSET * std::abs(metres);
+  const float barLength = BAR_LENGTH / 2 / MAX_OFFSET_METRES * std::abs(metres);
   OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, barLength});
   OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
 }
@@ -85,8 +85,8 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   controller.TapRecognizer = &tapArea.Object().Add<TapGesture>();
   controller.TapRecognizer->RequiredTaps = 2;
 
-  auto& slider =
-      AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, CANVAS_UNITS_PER_METRE, MAX_OFFSET);
+  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, CANVAS_UNITS_PER_METRE,
+                                  MAX_OFFSET_METRES);
   RectOf(slider.Object()).PlaceAtAnchor({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 

@@ -47,13 +47,13 @@ void AboveKeyboardField::StopReplacing() {
 Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field) {
   screenMover->SetBlockerActive(true);
   screenMover->SetOrientationLocked(true);
-  const double deadlineSeconds = CurrentClock().FrameStartedAt() + KEYBOARD_TIMEOUT_SECONDS;
-  int previousHeight = 0, keyboardHeight = 0;  // in pixels; equal when the keyboard has stopped moving
+  const double stopWaitingAt = CurrentClock().FrameStartedAt() + KEYBOARD_TIMEOUT_SECONDS;
+  int previousKeyboardHeight = 0, keyboardHeight = 0;  // in pixels; equal when the keyboard has stopped moving
   do {
     co_yield Seconds{CHECK_INTERVAL_SECONDS};
-    previousHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
-  } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
-           CurrentClock().FrameStartedAt() < deadlineSeconds);
+    previousKeyboardHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
+  } while ((keyboardHeight == 0 || keyboardHeight != previousKeyboardHeight) &&
+           CurrentClock().FrameStartedAt() < stopWaitingAt);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
   screenMover->SetBlockerActive(false);  // hides the blocker first, because the code below may throw
   screenMover->_replacingRoutine = {};

@@ -16,7 +16,7 @@ constexpr float VERTICAL_SCALE_LEFT = -32, HORIZONTAL_SCALE_TOP = 16;  // offset
 constexpr Vector2 VERTICAL_SLIDER_SIZE{80, 280}, HORIZONTAL_SLIDER_SIZE{280, 60};
 
 // Adds a mark with its short and long ticks, which are all in a single graphic.
-ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
+ScaleBounds& AddScaleMark(SceneObject& container, bool isVertical) {
   auto& ticks = AddRectangle(container, "Mark").Add<MeshGraphic>();
   ticks.IsHittable = false;
   std::vector<CanvasVertex> vertices;
@@ -146,7 +146,7 @@ AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std
   auto& slider = panel.Add<AdjustmentCalibrationSliderController>();
   slider.SliderControl = &sliderControl;
   slider.ScaleTemplate = [isVertical](SceneObject& container) -> ScaleBounds& {
-    return AddMark(container, isVertical);
+    return AddScaleMark(container, isVertical);
   };
   slider.ScalesContainer = &RectOf(scaleContainer);
   slider.ScaleSensitive = canvasUnitsPerValue;

@@ -18,21 +18,21 @@ void CanvasSafeArea::OnEveryFrame() {
     safeArea.Height -= keyboardOverlap;
   }
   const float pixelsPerUnit = Object().Get<Canvas>()->ScaleFactor();
-  if (safeArea == _lastSafeArea && pixelsPerUnit == _lastPixelsPerUnit) return;
-  _lastSafeArea = safeArea;
-  _lastPixelsPerUnit = pixelsPerUnit;
+  if (safeArea == _appliedSafeArea && pixelsPerUnit == _appliedPixelsPerUnit) return;
+  _appliedSafeArea = safeArea;
+  _appliedPixelsPerUnit = pixelsPerUnit;
   UpdateAnchors();
 }
 
 void CanvasSafeArea::UpdateAnchors() const {
   constexpr float PIXEL_TOLERANCE = 1e-8f;
-  PixelRectangle contentArea = *_lastSafeArea;
+  PixelRectangle contentArea = *_appliedSafeArea;
   const Vector2 screenSize = ScreenSize();
   const bool isLandscapeLeft = CurrentPhone().Screen->Orientation() == ScreenOrientation::LandscapeLeft;
   if (std::abs(screenSize.y - contentArea.Y - contentArea.Height) < PIXEL_TOLERANCE || isLandscapeLeft)
     contentArea.Height -= static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) *
-                          _lastPixelsPerUnit;
-  if (const float excessWidth = contentArea.Width - MaximumWidth * _lastPixelsPerUnit;
+                          _appliedPixelsPerUnit;
+  if (const float excessWidth = contentArea.Width - MaximumWidth * _appliedPixelsPerUnit;
       MaximumWidth > 0 && excessWidth > 0) {
     contentArea.X += excessWidth / 2;
     contentArea.Width -= excessWidth;

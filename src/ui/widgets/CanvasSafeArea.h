@@ -21,8 +21,8 @@ class CanvasSafeArea : public Component {
 
  private:
   void UpdateAnchors() const;
-  std::optional<PixelRectangle> _lastSafeArea;
-  float _lastPixelsPerUnit = 0;
+  std::optional<PixelRectangle> _appliedSafeArea;
+  float _appliedPixelsPerUnit = 0;
   float _avoidedKeyboardHeight = 0;  // in pixels
 };
 

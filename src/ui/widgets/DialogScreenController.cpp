@@ -13,14 +13,14 @@ SceneObject& AddQuestionCard(SceneObject& dialogBackground, const char* name, st
                              bool isVertical) {
   SceneObject& card = AddCard(dialogBackground, name);
   AddText(card, "Header", "", FormatOf(TextRole::Heading));
-  SceneObject& container = AddRectangle(card, "Container");
-  auto& list = container.Add<ListLayout>();
-  list.IsVertical = isVertical;
-  list.Spacing = SCREEN_SPACING;
-  list.ExpandsWidth = true;
+  SceneObject& buttonContainer = AddRectangle(card, "Container");
+  auto& buttonList = buttonContainer.Add<ListLayout>();
+  buttonList.IsVertical = isVertical;
+  buttonList.Spacing = SCREEN_SPACING;
+  buttonList.ExpandsWidth = true;
   const ButtonRole answerButtonRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
   for (std::size_t i = 0; i < buttonCount; ++i)
-    AddActionButton(container, "Button", "", i == 0 ? ButtonRole::Other : answerButtonRole);
+    AddActionButton(buttonContainer, "Button", "", i == 0 ? ButtonRole::Other : answerButtonRole);
   return card;
 }
 
@@ -72,16 +72,16 @@ void DialogScreenController::Ask(const std::string& question, const std::string&
   ShowDialog(question, ButtonsLayout::Horizontal,
              {{ToUpperForUser(Localise("Labels/cancel_label")), hideDialogThenCall(std::move(onCancel))},
               {ToUpperForUser(answer), hideDialogThenCall(std::move(onAnswer))}});
-  SetAnswerColour(DANGER_COLOUR);
+  SetAnswerButtonColour(DANGER_COLOUR);
 }
 
 void DialogScreenController::AskToConfirm(const std::string& question, const std::string& answer,
                                           std::function<void()> onAnswer) {
   Ask(question, answer, std::move(onAnswer));
-  SetAnswerColour(ACCENT_COLOUR);
+  SetAnswerButtonColour(ACCENT_COLOUR);
 }
 
-void DialogScreenController::SetAnswerColour(Colour colour) const {
+void DialogScreenController::SetAnswerButtonColour(Colour colour) const {
   HorizontalLayout->FindChild("Container")->Children().back()->Get<ImageGraphic>()->SetTint(colour);
 }
 

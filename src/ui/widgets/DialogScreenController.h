@@ -42,7 +42,7 @@ class DialogScreenController : public Component {
 
  private:
   void SubscribeToButtons(SceneObject& layout);
-  void SetAnswerColour(Colour colour) const;
+  void SetAnswerButtonColour(Colour colour) const;
 
   std::vector<DialogButtonDto> _buttons;
   const LogPtr _log = LogManager::GetLogger<DialogScreenController>();

@@ -20,7 +20,7 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
   DestroyChildren(*Content, true);  // removes the old rows if the dialog is open already
   Object().SetActive(true);
   _dialogData = {std::move(fieldsName), activeValue, dialogType, true};
-  Ref<SceneObject> activeRow;
+  Ref<SceneObject> currentChoiceRow;
   for (std::size_t i = 0; i < _dialogData.DialogFields.size(); ++i) {
     const auto& [name, value] = _dialogData.DialogFields[i];
     DialogField& row = CreateRow(*Content);
@@ -28,20 +28,20 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
     row.Init(name, value);
     if (value == activeValue) {
       MarkAsSelected(row.Object());
-      activeRow = &row.Object();
+      currentChoiceRow = &row.Object();
     }
     if (UseSeparator && CreateSeparator && i + 1 < _dialogData.DialogFields.size())
       CreateSeparator(*Content).SetLocalScale(Vector3(1));
   }
   if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
-  StartRoutine(BringToFrontAndScroll(&Object(), activeRow));
+  StartRoutine(BringToFrontAndScroll(&Object(), currentChoiceRow));
 }
 
-Routine DialogWindowController::BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> activeRow) {
+Routine DialogWindowController::BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> currentChoiceRow) {
   co_yield EndOfFrame{};
   dialog->SetAsLastSibling();
-  auto* scrollView = activeRow ? activeRow->GetInParents<ScrollView>() : nullptr;
-  if (scrollView) scrollView->ScrollTo(RectOf(*activeRow));
+  auto* scrollView = currentChoiceRow ? currentChoiceRow->GetInParents<ScrollView>() : nullptr;
+  if (scrollView) scrollView->ScrollTo(RectOf(*currentChoiceRow));
 }
 
 void DialogWindowController::FieldValueChanged(int value) {
@@ -59,9 +59,9 @@ void DialogWindowController::CloseDialog() {
 void DialogFieldsScaler::OnEveryFrame() {
   const Canvas* canvas = CanvasOf(Object());
   auto* grid = Object().Get<GridLayout>();
-  const float width = canvas ? RectOf(canvas->Object()).Size().x : 0;
-  if (!grid || width == grid->CellSize.x) return;
-  grid->CellSize.x = width;
+  const float canvasWidth = canvas ? RectOf(canvas->Object()).Size().x : 0;
+  if (!grid || canvasWidth == grid->CellSize.x) return;
+  grid->CellSize.x = canvasWidth;
   Object().MarkSubtreeChanged();
 }
 

@@ -42,7 +42,7 @@ class DialogWindowController : public Component {
 
  private:
   void FieldValueChanged(int value);
-  static Routine BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> activeRow);
+  static Routine BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> currentChoiceRow);
 
   DialogDataDto _dialogData;
 };

@@ -8,7 +8,7 @@ namespace {
 
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
 
-const char* NameOf(ScreenOrientation orientation) {
+const char* OrientationName(ScreenOrientation orientation) {
   switch (orientation) {
     case ScreenOrientation::Portrait: return "Portrait";
     case ScreenOrientation::UpsideDown: return "PortraitUpsideDown";
@@ -36,7 +36,7 @@ void DisplayOrientation::CheckOrientation() {
 
 void DisplayOrientation::SetOrientation(ScreenOrientation orientation) {
   _currentOrientation = orientation;
-  WriteLog(LogKind::Info, std::string("Orientation changed to ") + NameOf(orientation));
+  WriteLog(LogKind::Info, std::string("Orientation changed to ") + OrientationName(orientation));
   OrientationChanged.Invoke(orientation);
 }
 

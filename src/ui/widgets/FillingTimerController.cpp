@@ -12,15 +12,15 @@ void FillingTimerController::ResetTimer() {
 }
 
 void FillingTimerController::OnEveryFrame() {
-  const auto elapsedSeconds = static_cast<float>(CurrentClock().FrameDelta());
-  _timer += elapsedSeconds;
+  const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
+  _timer += frameSeconds;
   if (_timer > DelayTime)
-    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsedSeconds / AnimationTime);
+    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + frameSeconds / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
-  ResetTimer();                                // done before the event, because a listener may close the screen
-  constexpr double MAX_CLOSING_SECONDS = 0.1;  // time that a listener needs to close the screen
+  ResetTimer();                                       // done before the event, because a listener may close the screen
+  constexpr double MAX_SCREEN_CLOSING_SECONDS = 0.1;  // time that a listener needs to close the screen
   const Rectangle buttonArea = RectOf(Object()).ScreenRectangle();
-  IgnoreLateTap(buttonArea.Centre(), glm::length(buttonArea.Size()) / 2, MAX_CLOSING_SECONDS);
+  IgnoreLateTap(buttonArea.Centre(), glm::length(buttonArea.Size()) / 2, MAX_SCREEN_CLOSING_SECONDS);
   OnTimerEnd.Invoke();
 }
 

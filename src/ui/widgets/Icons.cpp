@@ -29,7 +29,7 @@ std::vector<Vector2> ArcPoints(const Vector2& centre, float radius, float fromDe
   return points;
 }
 
-DrawingPiece ParsePiece(const std::string& text) {
+DrawingPiece ParseDrawingPiece(const std::string& text) {
   std::istringstream stream(text);
   char pieceKind = 0;
   stream >> std::ws;
@@ -73,7 +73,8 @@ float SignedDistance(const DrawingPiece& piece, const Vector2& point) {
 TexturePtr RenderIcon(std::string_view drawing) {
   std::vector<DrawingPiece> pieces;
   std::istringstream drawingStream{std::string(drawing)};
-  for (std::string pieceText; std::getline(drawingStream, pieceText, ',');) pieces.push_back(ParsePiece(pieceText));
+  for (std::string pieceText; std::getline(drawingStream, pieceText, ',');)
+    pieces.push_back(ParseDrawingPiece(pieceText));
   Image image(ICON_SIDE_PIXELS, ICON_SIDE_PIXELS);
   for (int y = 0; y < ICON_SIDE_PIXELS; ++y)
     for (int x = 0; x < ICON_SIDE_PIXELS; ++x) {

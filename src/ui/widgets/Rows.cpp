@@ -9,8 +9,9 @@ namespace plom {
 namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
-constexpr float INACTIVE_ALPHA = 0.65f;                             // readable even in bright sun
-constexpr float MIN_SHEET_HEIGHT = 0.2f, MAX_SHEET_HEIGHT = 0.85f;  // ratios of the screen's height in portrait
+constexpr float INACTIVE_ALPHA = 0.65f;  // readable even in bright sun
+// Limits of a sheet's height in portrait, divided by the screen's height.
+constexpr float MIN_SHEET_HEIGHT_RATIO = 0.2f, MAX_SHEET_HEIGHT_RATIO = 0.85f;
 
 SceneObject& AddSwitchImage(SceneObject& parent, const char* name, Colour colour, float knobAnchorX) {
   auto& switchTrack = AddImage(parent, name, colour);
@@ -39,8 +40,8 @@ SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, fl
   return row.Object();
 }
 
-DialogField& AddDialogRow(SceneObject& content) {
-  SceneObject& row = AddActionButton(content, "Choice", "", ButtonRole::Other).Object();
+DialogField& AddDialogRow(SceneObject& rowList) {
+  SceneObject& row = AddActionButton(rowList, "Choice", "", ButtonRole::Other).Object();
   RectOf(row.GetInChildren<TextGraphic>(true)->Object())
       .FillParent(CHECKMARK_SPACE, ROW_MARGIN, CHECKMARK_SPACE, ROW_MARGIN);
   return row.Add<DialogField>();
@@ -116,11 +117,11 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
   auto& dialogBackground = AddImage(screenRoot, "Dialog", DIMMING_COLOUR);
   RectOf(dialogBackground.Object()).FillParent();
   dialogBackground.Object().SetActive(false);
-  SceneObject& content = AddScrollingCard(dialogBackground.Object(), "Window");
+  SceneObject& rowList = AddScrollingCard(dialogBackground.Object(), "Window");
   // Catches taps between the choices. Otherwise, these taps would reach the background, and close the dialog.
   dialogBackground.Object().FindChild("Window")->Add<TapGesture>();
   auto& dialog = dialogBackground.Object().Add<DialogWindowController>();
-  dialog.Content = &content;
+  dialog.Content = &rowList;
   dialog.CreateRow = AddDialogRow;
   dialog.UseSeparator = false;
   dialogBackground.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
@@ -139,11 +140,11 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background 
   constexpr float CARD_WIDTH = 304;
   SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
-  SceneObject& content = AddScrollingList(card, "List");
-  RectOf(*content.Parent()).FillParent();
-  content.Get<ListLayout>()->InnerPadding.Top = SCREEN_MARGIN;
-  card.Add<ContentHeightFitter>().Content = &RectOf(content);
-  return content;
+  SceneObject& rowList = AddScrollingList(card, "List");
+  RectOf(*rowList.Parent()).FillParent();
+  rowList.Get<ListLayout>()->InnerPadding.Top = SCREEN_MARGIN;
+  card.Add<ContentHeightFitter>().Content = &RectOf(rowList);
+  return rowList;
 }
 
 // While the user types, hides the footer if the keyboard leaves too little height for the sheet, as in landscape.
@@ -151,10 +152,10 @@ void FocusedFieldScroller::ShowFooterIfItFits(bool isTyping) const {
   constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_TARGET_SIZE;
   SceneObject& sheet = *Object().Parent();
   SceneObject* footer = sheet.FindChild("Footer");
-  const bool isVisible = !isTyping || RectOf(sheet).Size().y > MIN_HEIGHT_WITH_FOOTER;
-  if (!footer || footer->IsActiveSelf() == isVisible) return;
-  footer->SetActive(isVisible);
-  RectOf(Object()).SetOffsetMin({0, isVisible ? RectOf(*footer).Size().y : 0});
+  const bool isFooterVisible = !isTyping || RectOf(sheet).Size().y > MIN_HEIGHT_WITH_FOOTER;
+  if (!footer || footer->IsActiveSelf() == isFooterVisible) return;
+  footer->SetActive(isFooterVisible);
+  RectOf(Object()).SetOffsetMin({0, isFooterVisible ? RectOf(*footer).Size().y : 0});
 }
 
 void FocusedFieldScroller::OnEveryFrame() {
@@ -186,11 +187,12 @@ void SheetPanel::OnCreated() {
 float SheetPanel::PortraitHeightRatio() const {
   if (_isFullHeight) return 1;
   const float neededHeightRatio = NeededHeight / RectOf(*Object().Parent()).Size().y;
-  return NeededHeight > 0 ? std::clamp(neededHeightRatio, MIN_SHEET_HEIGHT, MAX_SHEET_HEIGHT) : MAX_SHEET_HEIGHT;
+  return NeededHeight > 0 ? std::clamp(neededHeightRatio, MIN_SHEET_HEIGHT_RATIO, MAX_SHEET_HEIGHT_RATIO)
+                          : MAX_SHEET_HEIGHT_RATIO;
 }
 
 void SheetPanel::HandleFlick(SwipeDirection direction) {
-  const bool isLowSheet = PortraitHeightRatio() < MAX_SHEET_HEIGHT;
+  const bool isLowSheet = PortraitHeightRatio() < MAX_SHEET_HEIGHT_RATIO;
   if (direction == SwipeDirection::Down && !isLowSheet) CloseRequested.Invoke();
   if (direction == SwipeDirection::Up && !isLowSheet) _isFullHeight = true;
 }

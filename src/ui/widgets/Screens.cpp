@@ -82,9 +82,9 @@ ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background 
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background) {
   SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
-  auto& list = card.Add<ListLayout>();
-  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
-  list.Spacing = SCREEN_SPACING;
+  auto& listLayout = card.Add<ListLayout>();
+  listLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
+  listLayout.Spacing = SCREEN_SPACING;
   card.Add<ContentFitter>();
   return card;
 }
@@ -94,9 +94,9 @@ SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFoot
   RectOf(scrollView.Object()).FillParent(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_TARGET_SIZE);
   scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   SceneObject& content = scrollView.Content->Object();
-  auto& list = *content.Get<ListLayout>();
-  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
-  list.Spacing = SCREEN_SPACING;
+  auto& listLayout = *content.Get<ListLayout>();
+  listLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  listLayout.Spacing = SCREEN_SPACING;
   return content;
 }
 

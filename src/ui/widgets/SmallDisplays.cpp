@@ -68,12 +68,12 @@ SceneObject& ScreenSpaceUiPanelController::FindPanelObject(std::string_view path
 }
 
 void ScreenSpaceUiPanelController::DisplayPhotoScreenTime(float seconds) {
-  SceneObject& timerObject = FindPanelObject(PHOTO_SCREEN_TIMER_COUNTER);
+  SceneObject& timeDisplay = FindPanelObject(PHOTO_SCREEN_TIMER_COUNTER);
   const long roundedSeconds = std::lround(seconds);
   const std::string timeText = roundedSeconds == 0 ? "" : Format("{0}", roundedSeconds);
-  if (timerObject.Get<TextGraphic>()->Text() == timeText) return;
-  timerObject.Get<TextGraphic>()->SetText(timeText);
-  timerObject.Get<PulsingController>()->StartFlashing();
+  if (timeDisplay.Get<TextGraphic>()->Text() == timeText) return;
+  timeDisplay.Get<TextGraphic>()->SetText(timeText);
+  timeDisplay.Get<PulsingController>()->StartFlashing();
 }
 
 void ScreenSpaceUiPanelController::ShowRecordingScreen(std::string text) {
@@ -83,12 +83,12 @@ void ScreenSpaceUiPanelController::ShowRecordingScreen(std::string text) {
 
 void ScreenSpaceUiPanelController::DisplayRecordingScreenTime(std::int64_t ticks, bool flash) {
   constexpr std::int64_t TICKS_PER_SECOND = 10000000;
-  SceneObject& timerObject = FindPanelObject(RECORDING_SCREEN_TIMER_COUNTER);
-  const std::int64_t seconds = ticks / TICKS_PER_SECOND;
-  const std::string timeText = Format("{0:00}:{1:00}", seconds / 60 % 60, seconds % 60);
-  auto& text = *timerObject.Get<TextGraphic>();
+  SceneObject& timeDisplay = FindPanelObject(RECORDING_SCREEN_TIMER_COUNTER);
+  const std::int64_t recordedSeconds = ticks / TICKS_PER_SECOND;
+  const std::string timeText = Format("{0:00}:{1:00}", recordedSeconds / 60 % 60, recordedSeconds % 60);
+  auto& text = *timeDisplay.Get<TextGraphic>();
   if (text.Text() == timeText) return;
-  flash ? timerObject.Get<PulsingController>()->StartFlashing() : text.SetEnabled(true);
+  flash ? timeDisplay.Get<PulsingController>()->StartFlashing() : text.SetEnabled(true);
   text.SetText(timeText);
 }
 

@@ -29,11 +29,11 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
   }
   const bool hasColouredIcon =
       objectType == ObjectType::Area || objectType == ObjectType::Line || objectType == ObjectType::Point;
-  ImageGraphic& image = objectType == ObjectType::Line    ? *DefaultLineIcon
-                        : objectType == ObjectType::Point ? *PointPlacemarkIcon
-                                                          : *PlacemarkDefaultIcon;
-  image.SetTint(hasColouredIcon ? HexToColor(hexColor) : GREY);
-  image.Object().SetActive(true);
+  ImageGraphic& typeIcon = objectType == ObjectType::Line    ? *DefaultLineIcon
+                           : objectType == ObjectType::Point ? *PointPlacemarkIcon
+                                                             : *PlacemarkDefaultIcon;
+  typeIcon.SetTint(hasColouredIcon ? HexToColor(hexColor) : GREY);
+  typeIcon.Object().SetActive(true);
 }
 
 void AddSymbolImages(AbstractSymbolController& symbolController) {

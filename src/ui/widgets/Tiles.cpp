@@ -20,14 +20,14 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   const bool isOnSheet = background == Background::Sheet;
   auto& tile = AddImage(tiles, std::move(name), isOnSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
   tile.SetSprite(RoundedSprite(CORNER_RADIUS));
-  auto& image = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
-  RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
+  auto& iconImage = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
+  RectOf(iconImage.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
   format.Size = 13;  // small enough for a long word in one line
   format.Tint = isOnSheet ? TEXT_COLOUR : WHITE;
-  auto& text = AddText(tile.Object(), "Caption", std::move(caption), format);
-  RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
-  RectOf(text.Object()).SetAnchoredPosition({0, 4});
+  auto& captionText = AddText(tile.Object(), "Caption", std::move(caption), format);
+  RectOf(captionText.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
+  RectOf(captionText.Object()).SetAnchoredPosition({0, 4});
   return tile.Object().Add<Button>();
 }
 

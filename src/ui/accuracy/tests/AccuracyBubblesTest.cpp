@@ -42,11 +42,11 @@ class AccuracyBubblesTest : public PlomTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     BuildScene().SetOrigin({-33.5, 151.25});
-    SharedState = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
+    SharedBubbleState = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();
     Bubbles = &AddAccuracyBubbles(*canvas);
-    Bubbles->Initialize(CorrectionEvents, MeasurementSystem::Metric, SharedState);
+    Bubbles->Initialize(CorrectionEvents, MeasurementSystem::Metric, SharedBubbleState);
     Bubbles->SetAccuracyBubblesVisible(true);
   }
   // Returns what the visible bubble shows, such as "NormalIndicator ±0.02m", or an empty text if all bubbles are
@@ -69,7 +69,7 @@ class AccuracyBubblesTest : public PlomTest {
 
   Ref<FakeGnss> Receiver;
   LocationCorrectorsOrchestratorWrapper CorrectionEvents;
-  std::shared_ptr<GnssBubbleStateController> SharedState;
+  std::shared_ptr<GnssBubbleStateController> SharedBubbleState;
   Ref<GnssAccuracyBubblesController> Bubbles;
 };
 
@@ -156,9 +156,9 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
 
 // At the demo site, the street is 46 m above the ellipsoid. According to FakeGeoid, the geoid is 22.5 m above it.
 TEST_F(DemoSceneTest, ComputesUserHeightAboveGeoid) {
-  const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
-  const auto dataTask = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));
-  EXPECT_NEAR(dataTask.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);
+  const auto dataProvider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
+  const auto gnssDataTask = Run(LocationDataProvider::GetGnssData(dataProvider, LocationProviderMode::MockMode));
+  EXPECT_NEAR(gnssDataTask.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);
 }
 
 }  // namespace

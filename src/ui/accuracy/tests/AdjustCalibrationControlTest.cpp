@@ -26,10 +26,10 @@ TEST_F(AdjustCalibrationControlTest, ShowsIconOfPositionAccuracy) {
   accuracyManager.SetPositionState(AccuracyState::Undetectable);
   EXPECT_EQ(visibleIcons(), (std::vector{false, false, false}));
 
-  int requestCount = 0;
-  const auto subscription = control.OnAdjustCalibrationRequested.Subscribe([&] { ++requestCount; });
+  int adjustmentRequestCount = 0;
+  const auto subscription = control.OnAdjustCalibrationRequested.Subscribe([&] { ++adjustmentRequestCount; });
   Rig.Tap(RectOf(control.Object()).ScreenRectangle().Centre());
-  EXPECT_EQ(requestCount, 1);
+  EXPECT_EQ(adjustmentRequestCount, 1);
 }
 
 }  // namespace

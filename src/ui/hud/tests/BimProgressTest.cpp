@@ -11,9 +11,9 @@ class BimProgressTest : public PlomTest {
  protected:
   BimProgressTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    const auto notifications = SceneObject::Create("Notifications");
-    UseScreenUnits(notifications->Add<Canvas>());
-    BuildNotificationArea(AddRectangle(*notifications, "Area"));
+    const auto notificationCanvas = SceneObject::Create("Notifications");
+    UseScreenUnits(notificationCanvas->Add<Canvas>());
+    BuildNotificationArea(AddRectangle(*notificationCanvas, "Area"));
     ProgressManager = &RoutineHost->Object().Add<BimLoadProgressManager>();
     ProgressManager->OnShowDetailsRequested.AddListener(RoutineHost.Get(),
                                                         [this] { ProgressManager->ShowProgressDetails(); });
@@ -21,31 +21,31 @@ class BimProgressTest : public PlomTest {
                                                         [this] { ProgressManager->HideProgressDetails(); });
   }
   BimDataProgressTrackerPtr StartLoad() {
-    const auto tracker = std::make_shared<BimDataProgressTracker>(Hub);
-    ProgressManager->SetupNewProgress(tracker);
-    return tracker;
+    const auto progressTracker = std::make_shared<BimDataProgressTracker>(BimMessageHub);
+    ProgressManager->SetupNewProgress(progressTracker);
+    return progressTracker;
   }
-  BimSourceProgressTrackerPtr AddSource(BimDataProgressTracker& tracker, const std::string& slug) {
+  BimSourceProgressTrackerPtr AddSource(BimDataProgressTracker& progressTracker, const std::string& slug) {
     std::vector<BimNodeViewModel> nodes(1);
     nodes[0].CompositeId = slug;
-    return tracker.CreateSourceTracker({.Slug = slug, .Type = BimSourceType::Bim360}, nodes);
+    return progressTracker.CreateSourceTracker({.Slug = slug, .Type = BimSourceType::Bim360}, nodes);
   }
   static BimProgressDetailsController* FindDetailsPanel() { return FindComponent<BimProgressDetailsController>(); }
   static std::string StateOfSource(const std::string& slug) {
     return FindObject(slug)->Get<BimDataSourceProgressController>()->StateText->Text();
   }
 
-  const std::shared_ptr<MessageHub> Hub = std::make_shared<MessageHub>();
+  const std::shared_ptr<MessageHub> BimMessageHub = std::make_shared<MessageHub>();
   Ref<BimLoadProgressManager> ProgressManager;
 };
 
 TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
-  const auto tracker = StartLoad();
+  const auto progressTracker = StartLoad();
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // there is no bar until the load has a source
-  const auto doorsSource = AddSource(*tracker, "doors"), wallsSource = AddSource(*tracker, "walls"),
-             roofSource = AddSource(*tracker, "roof");
-  tracker->CompleteSetup();
+  const auto doorsSource = AddSource(*progressTracker, "doors"), wallsSource = AddSource(*progressTracker, "walls"),
+             roofSource = AddSource(*progressTracker, "roof");
+  progressTracker->CompleteSetup();
   Wait(0.7);
   ASSERT_NE(FindObject("BimProgressBar"), nullptr);
   EXPECT_EQ(FindDetailsPanel(), nullptr);
@@ -66,7 +66,7 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   FindObject("roof")->Get<BimDataSourceProgressController>()->CancelButton->Click();
   EXPECT_EQ(StateOfSource("roof"), "Cancelled");
 
-  EXPECT_TRUE(tracker->IsCompleted());
+  EXPECT_TRUE(progressTracker->IsCompleted());
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
   ASSERT_NE(FindDetailsPanel(), nullptr);  // the details stay open, as the user may still read them
@@ -81,9 +81,9 @@ TEST_F(BimProgressTest, DestroysHiddenDetailsWhenLoadEnds) {
   int hideRequestCount = 0;
   ProgressManager->OnHideDetailsRequested.AddListener(RoutineHost.Get(), [&] { ++hideRequestCount; });
   for (const bool wereDetailsOpened : {false, true}) {
-    const auto tracker = StartLoad();
-    const auto doorsSource = AddSource(*tracker, "doors");
-    tracker->CompleteSetup();
+    const auto progressTracker = StartLoad();
+    const auto doorsSource = AddSource(*progressTracker, "doors");
+    progressTracker->CompleteSetup();
     if (wereDetailsOpened) ProgressManager->ShowProgressDetails(), ProgressManager->HideProgressDetails();
     doorsSource->ForceComplete("doors");
     Wait(0.7);
@@ -95,22 +95,22 @@ TEST_F(BimProgressTest, DestroysHiddenDetailsWhenLoadEnds) {
 }
 
 TEST_F(BimProgressTest, DetailsShowOnlyNewestLoad) {
-  const auto oldLoad = StartLoad();
-  const auto doorsSource = AddSource(*oldLoad, "doors");
+  const auto firstLoad = StartLoad();
+  const auto doorsSource = AddSource(*firstLoad, "doors");
   ProgressManager->ShowProgressDetails();
-  const auto newLoad = StartLoad();
-  AddSource(*newLoad, "walls");
+  const auto secondLoad = StartLoad();
+  AddSource(*secondLoad, "walls");
   Wait(0.7);
   EXPECT_TRUE(FindDetailsPanel() && FindDetailsPanel()->IsShown());
   EXPECT_EQ(FindComponents<BimProgressDetailsController>(true).size(), 1u);
   EXPECT_EQ(FindObject("doors"), nullptr);
-  oldLoad->CompleteSetup();
+  firstLoad->CompleteSetup();
   doorsSource->ForceComplete("doors");
   ProgressManager->HideProgressDetails();
   Wait(0.7);
-  EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load continues
+  EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the second load continues
 
-  newLoad->CancelLoad();
+  secondLoad->CancelLoad();
   const auto cachedLoad = StartLoad();
   const auto cachedSource = AddSource(*cachedLoad, "known");
   cachedSource->ForceComplete("known");

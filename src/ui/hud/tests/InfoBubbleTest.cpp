@@ -53,16 +53,16 @@ class InfoBubbleTest : public PlomTest {
 
   Ref<SceneObject> AddPlacemark(const std::string& layer, const std::string& id) {
     struct Provider : Component, IPlacemarkControllerProvider {};
-    const auto object = SceneObject::Create(id);
+    const auto placemarkObject = SceneObject::Create(id);
     auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = id;
     record->LayerName = layer;
     record->MainColor = "#0000FF";
     record->GeometryType = GeometryType::Mesh;
-    auto& controller = object->Add<PlacemarkController>();
+    auto& controller = placemarkObject->Add<PlacemarkController>();
     controller.PlacemarkViewModel = record;
-    object->Add<Provider>().PlacemarkController = &controller;
-    return object;
+    placemarkObject->Add<Provider>().PlacemarkController = &controller;
+    return placemarkObject;
   }
   void PointCursorAt(const Ref<SceneObject>& target, double seconds = 0.7) {
     Cursor->TargetObject = target;
@@ -98,9 +98,9 @@ TEST_F(InfoBubbleTest, CalloutOptionDefinesKindOfBubble) {
             {CalloutState::Text, "SceneTools Text,Water,pipe "},
             {CalloutState::None, "SceneTools "},
             {CalloutState::BubbleBottom, "SceneTools BubbleBottom,Water,pipe "}};
-  for (const auto& [option, expectedBubbles] : cases) {
+  for (const auto& [calloutOption, expectedBubbles] : cases) {
     Cursor->TargetObject = pipe;
-    Bubbles->SetPlacemarkBubbleState(option);
+    Bubbles->SetPlacemarkBubbleState(calloutOption);
     EXPECT_EQ((PointCursorAt(pipe), VisibleBubbles()), expectedBubbles);
   }
   PointCursorAt(manhole, 0.1);  // too short to change the bubble
@@ -112,52 +112,53 @@ TEST_F(InfoBubbleTest, CalloutOptionDefinesKindOfBubble) {
 TEST_F(InfoBubbleTest, ToolCaptionsFitInEachLanguage) {
   constexpr float MINIMUM_SCREEN_WIDTH = 320;
   PointCursorAt(nullptr);
-  SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
+  SceneObject& toolsBar = Bubbles->SceneBubbleAdapter->Bubble->Object();
   for (const std::string& language : Languages()) {
     SetLanguage(language);
     PaintCanvases();
-    const auto captions = bar.GetAllInChildren<TextGraphic>();
+    const auto captions = toolsBar.GetAllInChildren<TextGraphic>();
     EXPECT_EQ(captions.size(), 3u);
     for (const TextGraphic* caption : captions)
       EXPECT_LE(caption->PreferredSize().x, RectOf(caption->Object()).Size().x) << language << ": " << caption->Text();
-    EXPECT_LE(RectOf(bar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
+    EXPECT_LE(RectOf(toolsBar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
   }
   SetLanguage("en");
 }
 
 TEST_F(InfoBubbleTest, BubblesNeverReplacePitViewBar) {
-  struct PitBar : Component, IPitViewBubble {
+  struct TestPitViewBar : Component, IPitViewBubble {
     void SetMeasurementSystem(MeasurementSystem) override {}
     void Show(const ICursorState&) override {}
     void Hide() override {}
     void Visible(bool) override {}
   };
-  const auto bar = SceneObject::Create("PitBar", &Bubbles->PitViewBubbleAdapter->Object());
-  Bubbles->AddPitViewBubble(bar->Add<PitBar>());
+  const auto pitViewBar = SceneObject::Create("PitBar", &Bubbles->PitViewBubbleAdapter->Object());
+  Bubbles->AddPitViewBubble(pitViewBar->Add<TestPitViewBar>());
   Bubbles->SetDefaultState(InfoBubbleState::PitViewInfoBubble);
   const auto pipe = AddPlacemark("Water", "pipe");
-  for (const CalloutState option : {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
+  for (const CalloutState calloutOption :
+       {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
     Cursor->TargetObject = pipe;
-    Bubbles->SetPlacemarkBubbleState(option);
+    Bubbles->SetPlacemarkBubbleState(calloutOption);
     PointCursorAt(pipe);
-    EXPECT_TRUE(bar->IsActive());
+    EXPECT_TRUE(pitViewBar->IsActive());
     EXPECT_EQ(VisibleBubbles().find("SceneTools"), std::string::npos) << VisibleBubbles();
     EXPECT_EQ(VisibleBubbles().find("ActionBarOverlay"), std::string::npos) << VisibleBubbles();
   }
   PointCursorAt(nullptr);
   Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // as if the pit view had been closed
   Rig.RunFrames(2);
-  EXPECT_FALSE(bar->IsActive());
+  EXPECT_FALSE(pitViewBar->IsActive());
 }
 
 TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
-  const auto pump = AddPlacemark("Pumps", "7"), otherPump = AddPlacemark("Pumps", "8");
-  PointCursorAt(pump);
+  const auto pump7 = AddPlacemark("Pumps", "7"), pump8 = AddPlacemark("Pumps", "8");
+  PointCursorAt(pump7);
   auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
   LayOutNow(Bubbles->Object());
   const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
   Rig.Press(bubbleCentre);
-  Cursor->TargetObject = otherPump;  // the bubble changes during the press
+  Cursor->TargetObject = pump8;  // the bubble changes during the press
   for (int i = 0; i < 13; ++i) Rig.MoveTo(bubbleCentre);
   Rig.Release(bubbleCentre);
   EXPECT_EQ(Selector->SelectedNames, "model 8");
@@ -165,14 +166,14 @@ TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
 
 // A tap shakes the phone, so the cursor may leave the object. The tap must still select the object in the bubble.
 TEST_F(InfoBubbleTest, TapSelectsObjectShownAtPress) {
-  const auto pump = AddPlacemark("Pumps", "7"), otherPump = AddPlacemark("Pumps", "8");
-  for (const Ref<SceneObject>& newTarget : {otherPump, Ref<SceneObject>()}) {
-    PointCursorAt(pump);
+  const auto pump7 = AddPlacemark("Pumps", "7"), pump8 = AddPlacemark("Pumps", "8");
+  for (const Ref<SceneObject>& targetDuringTap : {pump8, Ref<SceneObject>()}) {
+    PointCursorAt(pump7);
     LayOutNow(Bubbles->Object());
     auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
     const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
     Rig.Press(bubbleCentre);
-    Cursor->TargetObject = newTarget;
+    Cursor->TargetObject = targetDuringTap;
     Rig.MoveTo(bubbleCentre);
     Rig.Release(bubbleCentre);
     EXPECT_EQ(std::exchange(Selector->SelectedNames, {}), "model 7");
@@ -183,31 +184,31 @@ TEST_F(InfoBubbleTest, TapSelectsObjectShownAtPress) {
 // this record.
 TEST_F(InfoBubbleTest, TapSelectsPipePartUnderCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
-  const auto farPart = AddPlacemark("Water", "far part"), nearPart = AddPlacemark("Water", "near part");
-  for (const auto& part : {farPart, nearPart}) {
-    auto& record = *part->Get<PlacemarkController>()->PlacemarkViewModel;
+  const auto farPipePart = AddPlacemark("Water", "far part"), nearPipePart = AddPlacemark("Water", "near part");
+  for (const auto& pipePart : {farPipePart, nearPipePart}) {
+    auto& record = *pipePart->Get<PlacemarkController>()->PlacemarkViewModel;
     record.Id = "main";
     record.GeometryType = GeometryType::Line;
-    placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
+    placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(pipePart, pipePart, false, nullptr));
   }
-  PointCursorAt(nearPart);
+  PointCursorAt(nearPipePart);
   Bubbles->OnPlacemarkSelectRequested();
   EXPECT_EQ(Selector->SelectedNames, "near part");
 }
 
 TEST_F(InfoBubbleTest, ToolsButtonReactsOnceUntilEnabledAgain) {
   PointCursorAt(nullptr);
-  int requestCount = 0;
-  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requestCount; });
+  int toolsRequestCount = 0;
+  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++toolsRequestCount; });
   LayOutNow(Bubbles->Object());
   const Vector2 toolsButtonCentre =
       RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
   Rig.Tap(toolsButtonCentre);
   Rig.Tap(toolsButtonCentre);
-  EXPECT_EQ(requestCount, 1);
+  EXPECT_EQ(toolsRequestCount, 1);
   Bubbles->SwitchToolsButtonState(true);
   Rig.Tap(toolsButtonCentre);
-  EXPECT_EQ(requestCount, 2);
+  EXPECT_EQ(toolsRequestCount, 2);
 
   Bubbles->Hide();
   PointCursorAt(AddPlacemark("Water", "pipe"));
@@ -243,13 +244,13 @@ TEST_F(InfoBubbleTest, DepthIsLargeAndFitsInEachLanguage) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
   const auto pipe = AddPlacemark("Water", "pipe");
   for (const std::string& language : Languages())
-    for (const MeasurementSystem system : {MeasurementSystem::Metric, MeasurementSystem::Imperial})
+    for (const MeasurementSystem measurementSystem : {MeasurementSystem::Metric, MeasurementSystem::Imperial})
       for (const float depth : {-14.88f, 14.88f}) {
         SetLanguage(language);
         hud.UpdateTranslateCursorInfo();
         pipe->GetOrAdd<TestDepthIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
-        hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
+        hud.Init(Cursor, measurementSystem, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
         PointCursorAt(pipe, 0.1);
         PaintCanvases();
         const PlacemarkInfoController& panel = *hud.PanelBelowCursor;

@@ -25,8 +25,8 @@ class InfocardTest : public DemoSceneTest {
     ShownPlacemark = FindPlacemark(title);
     ShownPlacemark->PlacemarkController->OnPointerClicked();
     const PlacemarkBaseDataViewModel& placemark = *ShownPlacemark->PlacemarkViewModel;
-    const Vector3 position = ShownPlacemark->Placemark().Position();
-    CameraObject->SetPosition({position.x, 0, position.z - 2});
+    const Vector3 placemarkPosition = ShownPlacemark->Placemark().Position();
+    CameraObject->SetPosition({placemarkPosition.x, 0, placemarkPosition.z - 2});
     Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
     Card->CloseInfocardRequested.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
     Card->Initialize(Run(PlacemarkApi->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
@@ -65,7 +65,7 @@ class InfocardTest : public DemoSceneTest {
     return {"acme", "north", placemark.DataSourceSlug, placemark.FeatureLayerConfigurationId};
   }
   PlacemarkOperationsApi ColleaguesApi() const { return {Server.Url(), SessionProperties()}; }
-  void Drag(const Vector2& pixels, const Vector2& from = {200, 500}) {
+  void TapAndDrag(const Vector2& pixels, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
     Rig.MoveTo(from + pixels / 2.0f);
@@ -88,16 +88,16 @@ class InfocardTest : public DemoSceneTest {
 TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
   OpenCard("Hydrant 3");
   EXPECT_EQ(Card->RecordSheet->PlacemarkId->Text(), "Hydrant 3");
-  std::vector<std::string> keys;
+  std::vector<std::string> shownKeys;
   std::string inspectionDate;
   for (const InfoRowController* row :
        Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
-    keys.push_back(row->Key());
+    shownKeys.push_back(row->Key());
     if (row->Key() == "Inspected") inspectionDate = row->Value();
   }
-  EXPECT_TRUE(std::ranges::is_sorted(keys));
-  EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // attributes without a value are not shown
-  EXPECT_EQ(std::ranges::count(keys, "Serial number"), 1);
+  EXPECT_TRUE(std::ranges::is_sorted(shownKeys));
+  EXPECT_EQ(std::ranges::count(shownKeys, "Owner"), 0);  // attributes without a value are not shown
+  EXPECT_EQ(std::ranges::count(shownKeys, "Serial number"), 1);
   EXPECT_EQ(inspectionDate, "2021-04-01");
   EXPECT_TRUE(Card->RecordSheet->MenuButton->Object().IsActive());
   for (const auto& [title, isSceneRequest] : {std::pair("Hydrant 4", false), std::pair("Survey mark 5", true)}) {
@@ -120,7 +120,7 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   OpenForm();
   EXPECT_EQ(Card->ObjectForm->Hints->Text->Text(), "Tap, then drag to move it.");
   FindField("Remarks").SetText("Leaks");
-  Drag({0, 200});
+  TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .Status = 500, .Times = 1});
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
@@ -162,21 +162,21 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   OpenCard("Hydrant 3");
   const PlacemarkFullPtr recordBefore = LoadRecord();
   Run(ColleaguesApi().UpdatePlacemarkAttributes(LayerAddress(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition newPosition{recordBefore->Latitude + 1e-5, recordBefore->Longitude, recordBefore->Altitude};
+  const NewPosition colleaguesPosition{recordBefore->Latitude + 1e-5, recordBefore->Longitude, recordBefore->Altitude};
   Run(ColleaguesApi().EditPosition(LayerAddress(), recordBefore->Id,
-                                   std::make_shared<PointDto>(newPosition, std::nullopt)))
+                                   std::make_shared<PointDto>(colleaguesPosition, std::nullopt)))
       .Wait();
   OpenForm();
   EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
-    return reloadedPlacemark && reloadedPlacemark->PlacemarkViewModel->Latitude == newPosition.Lat;
+    return reloadedPlacemark && reloadedPlacemark->PlacemarkViewModel->Latitude == colleaguesPosition.Lat;
   })) << "the scene shows the old position";
   FindField("Owner").SetText("City");
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
-  EXPECT_EQ(recordAfter->Latitude, newPosition.Lat);
+  EXPECT_EQ(recordAfter->Latitude, colleaguesPosition.Lat);
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
   EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
 
@@ -194,11 +194,12 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
   options.GnssMode = GnssMode::ExternalOnly;
   Options->UpdateOptions(options);
   const GeoCoordinate streetOffset = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
-  const GeoCoordinate street(Site.Latitude + streetOffset.Latitude, Site.Longitude + streetOffset.Longitude);
-  LocationManager->UpdateOriginLocation(street);
-  ASSERT_TRUE(Run(Scene->LoadSceneAfterProcessesStop(
-                      {"acme", "north", street, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
-                  .Result());
+  const GeoCoordinate streetPosition(Site.Latitude + streetOffset.Latitude, Site.Longitude + streetOffset.Longitude);
+  LocationManager->UpdateOriginLocation(streetPosition);
+  ASSERT_TRUE(
+      Run(Scene->LoadSceneAfterProcessesStop(
+              {"acme", "north", streetPosition, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
+          .Result());
   for (const char* title : {"Flat main", "Flat valve", "Main with a gap", "Main with a false bend", "Pipe with a gap",
                             "Pipe without an end", "Pale main", "Old chamber"}) {
     SCOPED_TRACE(title);
@@ -227,37 +228,38 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
     };
     for (std::size_t vertexIndex = 0; vertexIndex < verticesOf(recordBefore).size(); ++vertexIndex) {
       SCOPED_TRACE(vertexIndex);
-      const PlacemarkFullPtr previousRecord = LoadRecord();
-      const PointGeometry& oldVertex = verticesOf(previousRecord)[vertexIndex];
+      const PlacemarkFullPtr recordBeforeMove = LoadRecord();
+      const PointGeometry& vertexBeforeMove = verticesOf(recordBeforeMove)[vertexIndex];
       OpenCard(title);
-      const Vector3 groundPosition = Scene->GeoCoordinateToWorld({oldVertex.Latitude, oldVertex.Longitude});
+      const Vector3 groundPosition =
+          Scene->GeoCoordinateToWorld({vertexBeforeMove.Latitude, vertexBeforeMove.Longitude});
       CameraObject->SetPosition(groundPosition + Vector3(0, USER_HEIGHT, -2));
       OpenForm();
-      if (auto* line = FindComponent<TemplateLineRenderer>()) {
+      if (auto* editedLine = FindComponent<TemplateLineRenderer>()) {
         CameraObject->SetPosition(groundPosition + Vector3(0.5f, USER_HEIGHT, 0));
-        line->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
+        editedLine->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
         Rig.Wait(15);  // by then, the placement pointer has followed the user
         Card->ObjectForm->VertexButtons[1]->Click();
       } else {
-        Drag({0, 100}, {40, 300});  // starts beside the handle that changes the height
+        TapAndDrag({0, 100}, {40, 300});  // starts beside the handle that changes the height
       }
       Card->ObjectForm->DoneButton->Click();
       ASSERT_TRUE(WaitUntilCardCloses());
       recordAfter = LoadRecord();
       PointGeometry& movedVertex = verticesOf(recordAfter)[vertexIndex];
-      EXPECT_NEAR(
-          DistanceBetween({movedVertex.Latitude, movedVertex.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}),
-          0.5, 2 * CENTIMETRE);
-      if (ValidHeight(oldVertex.Altitude))
-        EXPECT_NEAR(*movedVertex.Altitude, *oldVertex.Altitude, CENTIMETRE);  // the street is nearly horizontal
+      EXPECT_NEAR(DistanceBetween({movedVertex.Latitude, movedVertex.Longitude},
+                                  {vertexBeforeMove.Latitude, vertexBeforeMove.Longitude}),
+                  0.5, 2 * CENTIMETRE);
+      if (ValidHeight(vertexBeforeMove.Altitude))
+        EXPECT_NEAR(*movedVertex.Altitude, *vertexBeforeMove.Altitude, CENTIMETRE);  // the street is nearly horizontal
       else
-        EXPECT_EQ(movedVertex.Altitude, oldVertex.Altitude);
-      movedVertex = oldVertex;
-      recordAfter->Latitude = previousRecord->Latitude;
-      recordAfter->Longitude = previousRecord->Longitude;
-      if (ValidHeight(previousRecord->Altitude) && ValidHeight(oldVertex.Altitude))
-        recordAfter->Altitude = previousRecord->Altitude;
-      EXPECT_EQ(ToJson(*recordAfter), ToJson(*previousRecord));
+        EXPECT_EQ(movedVertex.Altitude, vertexBeforeMove.Altitude);
+      movedVertex = vertexBeforeMove;
+      recordAfter->Latitude = recordBeforeMove->Latitude;
+      recordAfter->Longitude = recordBeforeMove->Longitude;
+      if (ValidHeight(recordBeforeMove->Altitude) && ValidHeight(vertexBeforeMove.Altitude))
+        recordAfter->Altitude = recordBeforeMove->Altitude;
+      EXPECT_EQ(ToJson(*recordAfter), ToJson(*recordBeforeMove));
     }
   }
 }
@@ -276,7 +278,7 @@ TEST_F(InfocardTest, FormStaysClosedAfterLateSaveFailure) {
   OpenCard("Hydrant 3");
   OpenForm();
   FindField("Remarks").SetText("Leaks");
-  Drag({0, 200});
+  TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
   Card->ObjectForm->DoneButton->Click();
@@ -332,7 +334,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     OpenForm();
     Notifications->Texts.clear();
     FindField("Remarks").SetText(delayedResponseStatus == 0 ? "Leaks" : "Dry");
-    Drag({0, 200});
+    TapAndDrag({0, 200});
     Server.AddFault({.Path = "/position", .Status = delayedResponseStatus, .DelaySeconds = 600, .Times = 1});
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
@@ -349,7 +351,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     EXPECT_TRUE(Card->IsBeingChanged());
     OpenForm();
     EXPECT_EQ(FindField("Remarks").Text(), delayedResponseStatus == 0 ? "Leaks" : "Dry");
-    Drag({0, 200});
+    TapAndDrag({0, 200});
     Card->ObjectForm->DoneButton->Click();
     Server.ClearFaults();
     ASSERT_TRUE(RunWithStoppedClock([&] { return !Card; }));
@@ -363,9 +365,9 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
 
 TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   OpenCard("Hydrant 3");
-  const Vector3 positionBefore = ShownPlacemark->Placemark().Position();
+  const Vector3 positionBeforeMove = ShownPlacemark->Placemark().Position();
   OpenForm();
-  Drag({0, 200});
+  TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .IsResponseLost = true, .Times = 1});
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
@@ -373,7 +375,7 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
     return reloadedPlacemark &&
-           std::abs(glm::distance(reloadedPlacemark->Placemark().Position(), positionBefore) - 1) < CENTIMETRE;
+           std::abs(glm::distance(reloadedPlacemark->Placemark().Position(), positionBeforeMove) - 1) < CENTIMETRE;
   }));
   CancelForm();
 
@@ -397,7 +399,7 @@ TEST_F(InfocardTest, SavingFormKeepsColleaguesChanges) {
                                    std::make_shared<PointDto>(loweredPosition, std::nullopt)))
       .Wait();
   FindField("Owner").SetText("City");
-  Drag({0, 200});
+  TapAndDrag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
     Server.AddFault({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
   Card->ObjectForm->DoneButton->Click();

@@ -9,7 +9,7 @@ namespace {
 
 struct TestLayersManager : Component, ISceneLayersManager {
   SceneLayersOptions Options{Guid::New(), "default"};
-  int ChangeCount = 0;
+  int LayerChangeCount = 0;
   const SceneLayersOptions& GetSceneLayersOptions() override { return Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
@@ -17,7 +17,7 @@ struct TestLayersManager : Component, ISceneLayersManager {
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid> layers, std::vector<Guid> active,
                             LayersGroup group) override {
-    ++ChangeCount;
+    ++LayerChangeCount;
     Options.SetGroup(group, std::move(layers), std::move(active));
   }
 };
@@ -51,15 +51,15 @@ TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   EXPECT_EQ(selectAllLabel(), "Select all");
   layerButtons[1]->SetState(true);
   menu.UpdateLayersState();
-  EXPECT_EQ(Layers->ChangeCount, 0);  // the user has switched a layer off and on again
+  EXPECT_EQ(Layers->LayerChangeCount, 0);  // the user has switched a layer off and on again
 
   menu.SelectAllButton->Click();
   layerButtons[2]->SetState(true);
-  EXPECT_EQ(Layers->ChangeCount, 0);
+  EXPECT_EQ(Layers->LayerChangeCount, 0);
   menu.PanelHiddenHandler();
   EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
   menu.UpdateLayersState();  // a second call must not apply the same changes again
-  EXPECT_EQ(Layers->ChangeCount, 1);
+  EXPECT_EQ(Layers->LayerChangeCount, 1);
 }
 
 TEST_F(MenusTest, OptionsButtonWorksWithoutCompany) {
@@ -87,11 +87,11 @@ TEST_F(MenusTest, ConvertsElevationModeToFlagsAndBack) {
   const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},
                                                       {ElevationMode::FixedHeight, true, false},
                                                       {ElevationMode::None, false, false}};
-  for (const auto& [mode, isFixedHeightEnabled, isDriftAdjustmentEnabled] : cases) {
-    menuOptions.UpdateElevationMode(mode);
+  for (const auto& [elevationMode, isFixedHeightEnabled, isDriftAdjustmentEnabled] : cases) {
+    menuOptions.UpdateElevationMode(elevationMode);
     EXPECT_EQ(menuOptions.Options.IsFixedHeightEnabled, isFixedHeightEnabled);
     EXPECT_EQ(menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjustmentEnabled);
-    EXPECT_EQ(menuOptions.GetCurrentElevationMode(), mode);
+    EXPECT_EQ(menuOptions.GetCurrentElevationMode(), elevationMode);
   }
   menuOptions.Options.IsFixedHeightEnabled = menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
   EXPECT_EQ(menuOptions.GetCurrentElevationMode(), ElevationMode::FixedHeight);

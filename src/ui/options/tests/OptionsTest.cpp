@@ -63,22 +63,22 @@ TEST_F(OptionsTest, AppliesAndSavesChangesWhenScreenCloses) {
   EXPECT_EQ(raisedEvents, "units outlines ");
   EXPECT_EQ(closeCount, 1);
 
-  ApplicationOptionsManager restartedManager(
+  ApplicationOptionsManager restartedOptionsManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restartedManager.LoadOptions());
-  EXPECT_EQ(restartedManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+  Run(restartedOptionsManager.LoadOptions());
+  EXPECT_EQ(restartedOptionsManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
 TEST_F(OptionsTest, SavesChangesWhenPhoneIsLocked) {
   OptionsController& screen = OpenOptionsScreen();
   Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   Rig.TheEngine().NotifyPause(true);
-  ApplicationOptionsManager restartedManager(
+  ApplicationOptionsManager restartedOptionsManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restartedManager.LoadOptions());
-  EXPECT_EQ(restartedManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+  Run(restartedOptionsManager.LoadOptions());
+  EXPECT_EQ(restartedOptionsManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
 // The texts must change at once. Otherwise users would think that their choice had failed, and choose again.
@@ -105,7 +105,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
   Options->UpdateOptions(options);
   OptionsController& screen = OpenOptionsScreen();
   int changedRowCount = 0;
-  const auto expectChange = [&](const SceneObject& row, const auto& changeRow) {
+  const auto expectOptionChange = [&](const SceneObject& row, const auto& changeRow) {
     const std::string optionsBefore = ToJson(screen.GetActualData());
     changeRow();
     EXPECT_NE(ToJson(screen.GetActualData()), optionsBefore) << row.Name();
@@ -117,27 +117,27 @@ TEST_F(OptionsTest, SavesEveryOption) {
   for (const std::string& rowName : choiceRowNames) {
     Rig.RunFrames();  // a language change recreates the rows, which are complete after a frame
     auto* row = &FindRow<OptionWithDialog>(screen, rowName);
-    const std::string currentChoice = row->GetActiveFieldName();
+    const std::string selectedChoiceName = row->GetActiveFieldName();
     row->EnableDialog();
     const auto choices = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
-    const auto otherChoice = std::ranges::find_if(choices, [&](const auto* choice) {
-      return choice->Object().template GetInChildren<TextGraphic>(true)->Text() != currentChoice;
+    const auto unselectedChoice = std::ranges::find_if(choices, [&](const auto* choice) {
+      return choice->Object().template GetInChildren<TextGraphic>(true)->Text() != selectedChoiceName;
     });
-    if (otherChoice == choices.end())
+    if (unselectedChoice == choices.end())
       screen.Dialog->CloseDialog();  // there is only one choice, as for the terrain provider
     else
-      expectChange(row->Object(), [&] { (*otherChoice)->OnButtonClickDown(); });
+      expectOptionChange(row->Object(), [&] { (*unselectedChoice)->OnButtonClickDown(); });
   }
   for (auto* row : screen.Object().GetAllInChildren<Toggle>(true))
-    expectChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
+    expectOptionChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
   EXPECT_EQ(changedRowCount, 18);
   const std::string selectedOptions = ToJson(screen.GetActualData());
   screen.CloseMenu();
-  ApplicationOptionsManager restartedManager(
+  ApplicationOptionsManager restartedOptionsManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restartedManager.LoadOptions());
-  ApplicationOptionsViewModel savedOptions = restartedManager.GetOptions();
+  Run(restartedOptionsManager.LoadOptions());
+  ApplicationOptionsViewModel savedOptions = restartedOptionsManager.GetOptions();
   // The next two options are not compared: when options are loaded, the company's defaults replace them.
   savedOptions.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
   savedOptions.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
@@ -185,10 +185,10 @@ TEST_F(OptionsTest, EnablesReceiverOptionsInExternalModes) {
   FindRow<Toggle>(screen, "PoleMode").SetOn(true);
   EXPECT_TRUE(isRowActive("PoleHeight"));
   auto& poleControls = *screen.Object().GetInChildren<AntennaPoleController>(true);
-  for (const auto& [typedHeight, isFixedHeight] :
+  for (const auto& [typedHeight, isFixedHeightExpected] :
        {std::pair("0 cm", false), std::pair("1.8", false), std::pair("180", true)}) {
     poleControls.HeightInputField->EditEnded.Invoke(typedHeight);
-    EXPECT_EQ(screen.GetActualData().IsFixedHeightEnabled, isFixedHeight) << typedHeight;
+    EXPECT_EQ(screen.GetActualData().IsFixedHeightEnabled, isFixedHeightExpected) << typedHeight;
   }
   EXPECT_FALSE(screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled);
   Select(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
@@ -231,17 +231,17 @@ TEST_F(OptionsTest, ParsesTypedPoleHeights) {
 
 TEST_F(OptionsTest, StoresAntennaOffsetInPhoneAxes) {
   auto& antennaEditor = *OpenOptionsScreen().Object().GetInChildren<AntennaPositionController>(true);
-  std::vector<AntennaPositionOffset> offsets;
+  std::vector<AntennaPositionOffset> reportedOffsets;
   const auto subscription = antennaEditor.OnAntennaPositionOffsetEvent.Subscribe(
-      [&](const AntennaPositionOffset& offset) { offsets.push_back(offset); });
+      [&](const AntennaPositionOffset& offset) { reportedOffsets.push_back(offset); });
   antennaEditor.UpdateStateButton(AntennaPlacement::Belt);
-  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{-0.25f, -0.4f, -0.35f}, AntennaPlacement::Belt}));
+  EXPECT_EQ(reportedOffsets.back(), (AntennaPositionOffset{{-0.25f, -0.4f, -0.35f}, AntennaPlacement::Belt}));
   antennaEditor.AxisSliders[2]->SetValue(1);
-  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
+  EXPECT_EQ(reportedOffsets.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
   antennaEditor.UpdateStateButton(AntennaPlacement::Pole);
-  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
+  EXPECT_EQ(reportedOffsets.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
   antennaEditor.UpdateStateButton(AntennaPlacement::Belt);  // the belt's offset must still be the changed one
-  EXPECT_FLOAT_EQ(offsets.back().Offset.y, 2.5f);
+  EXPECT_FLOAT_EQ(reportedOffsets.back().Offset.y, 2.5f);
 }
 
 TEST_F(OptionsTest, ShowsAntennaOffsetInSelectedUnits) {
@@ -264,10 +264,10 @@ TEST_F(OptionsTest, OnlyHorizontalDragsMoveAntennaSlider) {
   const auto dragSlider = [&](const Vector2& movement) {
     LayOutNow(screen.Object());
     slider.Object().GetInParents<ScrollView>()->ScrollTo(RectOf(slider.Object()));
-    const Vector2 dragStart = RectOf(slider.Object()).ScreenRectangle().Centre();
-    Rig.Press(dragStart);
-    for (int i = 1; i <= 10; ++i) Rig.MoveTo(dragStart + movement * (static_cast<float>(i) / 10));
-    Rig.Release(dragStart + movement);
+    const Vector2 dragStartPosition = RectOf(slider.Object()).ScreenRectangle().Centre();
+    Rig.Press(dragStartPosition);
+    for (int i = 1; i <= 10; ++i) Rig.MoveTo(dragStartPosition + movement * (static_cast<float>(i) / 10));
+    Rig.Release(dragStartPosition + movement);
     return screen.GetActualData().AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.x;
   };
   EXPECT_EQ(dragSlider({20, -120}), 0);

@@ -80,12 +80,12 @@ TEST_F(SharedWidgetsTest, ShowsPlacemarkSymbolOrTypeIcon) {
             {"", ObjectType::Point, symbolController.PointPlacemarkIcon, {1, 0, 0, 1}},
             {"", ObjectType::Area, symbolController.PlacemarkDefaultIcon, {1, 0, 0, 1}},
             {"", ObjectType::Model3D, symbolController.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
-  for (const auto& [key, type, visibleImage, tint] : cases) {
-    symbolController.SetSymbol(key, "#FF0000", type);
-    EXPECT_TRUE(visibleImage->Object().IsActive()) << key;
-    EXPECT_EQ(visibleImage->Tint(), tint) << key;
+  for (const auto& [symbolKey, objectType, visibleImage, tint] : cases) {
+    symbolController.SetSymbol(symbolKey, "#FF0000", objectType);
+    EXPECT_TRUE(visibleImage->Object().IsActive()) << symbolKey;
+    EXPECT_EQ(visibleImage->Tint(), tint) << symbolKey;
     // No other image is visible.
-    EXPECT_EQ(symbolController.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;
+    EXPECT_EQ(symbolController.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << symbolKey;
   }
 }
 
@@ -108,10 +108,10 @@ TEST_F(SharedWidgetsTest, DraggingExtendsEndlessScale) {
   EXPECT_TRUE(reportedValues.empty());
 
   // The user drags the slider by 250 pixels in one frame. Before the drag, the slider's value is 350.
-  const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
-  Rig.Press(centre);
-  Rig.MoveTo(centre + Vector2(0, 250));
-  Rig.Release(centre + Vector2(0, 250));
+  const Vector2 sliderCentre = RectOf(slider.Object()).ScreenRectangle().Centre();
+  Rig.Press(sliderCentre);
+  Rig.MoveTo(sliderCentre + Vector2(0, 250));
+  Rig.Release(sliderCentre + Vector2(0, 250));
   EXPECT_EQ(reportedValues, std::vector<float>{600});
   EXPECT_EQ(findMarkPositions().front(), -800);
   EXPECT_EQ(slider.ScalesContainer->AnchoredPosition().y, 600);

@@ -39,22 +39,22 @@ class WidgetKit : public PlomTest {
 };
 
 TEST_F(WidgetKit, ShowsScreenVariantForOrientation) {
-  auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
+  auto& orientationController = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
-  int changeCounts = 0;  // a change to landscape adds 1, a change to portrait adds 10
-  const auto subscription =
-      controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changeCounts += menu.Tag() == "l" ? 1 : 10; });
-  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
+  int orientationChangeSum = 0;  // a change to landscape adds 1, a change to portrait adds 10
+  const auto subscription = orientationController.OrientationChanged.Subscribe(
+      [&](SceneObject& menu) { orientationChangeSum += menu.Tag() == "l" ? 1 : 10; });
+  EXPECT_FALSE(orientationController.CurrentMenu()->IsActive());
   TurnPhone(ScreenOrientation::LandscapeLeft);
-  EXPECT_EQ(changeCounts, 0);  // no event while the screen is hidden
-  controller.ShowMenu();
-  EXPECT_EQ(controller.CurrentMenu()->Tag(), "l");
-  EXPECT_TRUE(controller.CurrentMenu()->IsActive());
+  EXPECT_EQ(orientationChangeSum, 0);  // no event while the screen is hidden
+  orientationController.ShowMenu();
+  EXPECT_EQ(orientationController.CurrentMenu()->Tag(), "l");
+  EXPECT_TRUE(orientationController.CurrentMenu()->IsActive());
   TurnPhone(ScreenOrientation::UpsideDown);
-  EXPECT_EQ(changeCounts, 10);
-  EXPECT_EQ(controller.PreviousMenu()->Tag(), "l");
-  controller.Hide();
-  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
+  EXPECT_EQ(orientationChangeSum, 10);
+  EXPECT_EQ(orientationController.PreviousMenu()->Tag(), "l");
+  orientationController.Hide();
+  EXPECT_FALSE(orientationController.CurrentMenu()->IsActive());
   EXPECT_EQ(Rig.LogCount("Orientation changed to PortraitUpsideDown"), 1);
 
   const auto portraitScreen = SceneObject::Create("p"), landscapeScreen = SceneObject::Create("l");
@@ -86,40 +86,40 @@ SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
 
 TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   auto& screen = AddSwipeScreen(*Root);
-  const auto blocker = SceneObject::Create("blocker");
-  screen.InteractionBlocker = blocker;
+  const auto interactionBlocker = SceneObject::Create("blocker");
+  screen.InteractionBlocker = interactionBlocker;
   Rig.RunFrames();
   const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 400});
     Rig.Release({200, 400 + pixels});
   };
   flickVertically(-310);
-  EXPECT_FALSE(blocker->IsActive());  // the flick down has no effect, because the screen is closed already
+  EXPECT_FALSE(interactionBlocker->IsActive());  // the flick down has no effect, because the screen is closed already
   flickVertically(310);
-  EXPECT_TRUE(blocker->IsActive());
+  EXPECT_TRUE(interactionBlocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_TRUE(screen.AlreadySwiped());
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   flickVertically(-310);
   screen.Object().SetActive(false);  // hidden while it moves
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   screen.Object().SetActive(true);
-  EXPECT_TRUE(blocker->IsActive());
+  EXPECT_TRUE(interactionBlocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   // Hides the moving screen after 0 to 17 frames.
   for (int framesUntilHidden = 0; framesUntilHidden < 18; ++framesUntilHidden) {
-    const bool wasOpen = screen.AlreadySwiped();
+    const bool wasScreenOpen = screen.AlreadySwiped();
     screen.Swipe();
     screen.StartTimer("turn", framesUntilHidden * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
     Rig.RunFrames(framesUntilHidden + 1);
     screen.Swipe();
-    EXPECT_FALSE(blocker->IsActive());  // a hidden screen does not block
+    EXPECT_FALSE(interactionBlocker->IsActive());  // a hidden screen does not block
     screen.Object().SetActive(true);
     Rig.Wait(0.7);
-    EXPECT_NE(screen.AlreadySwiped(), wasOpen) << framesUntilHidden;
-    EXPECT_FALSE(blocker->IsActive());
+    EXPECT_NE(screen.AlreadySwiped(), wasScreenOpen) << framesUntilHidden;
+    EXPECT_FALSE(interactionBlocker->IsActive());
   }
   {
     const auto subscription = screen.SwipeEnded.Subscribe(
@@ -130,7 +130,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   }
   flickVertically(310);
   screen.ForcedStop();
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
   EXPECT_EQ(Rig.LogCount("No one scenario with name nothing is not found"), 1);
@@ -168,14 +168,14 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   struct Case {
     const char* Name;
     float KeyboardHeight;
-    float RisePerCheck;  // how far the keyboard rises between two checks, in pixels
+    float KeyboardRisePerCheck;  // how far the keyboard rises between two checks, in pixels
     float LiftedPixels;
   };
-  for (const auto& [name, keyboardHeight, risePerCheck, liftedPixels] :
+  for (const auto& [name, keyboardHeight, keyboardRisePerCheck, liftedPixels] :
        {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250}, Case{"short", 100, 100, 50},
         Case{"floating", 0, 0, 0}}) {
     PhoneScreen->KeyboardPixels = keyboardHeight;
-    PhoneScreen->KeyboardPixelsPerStep = risePerCheck;
+    PhoneScreen->KeyboardPixelsPerStep = keyboardRisePerCheck;
     PhoneScreen->IsKeyboardOpen = true;
     screenMover.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(PhoneScreen->IsOrientationLocked);
@@ -281,15 +281,15 @@ TEST_F(WidgetKit, KeyboardHidesFooterOfLowSheet) {
   auto& field = AddInputField(list, "field", "");
   const SceneObject& footer = AddFooter(sheet);
   const auto listHeight = [&] { return RectOf(*list.Parent()).Size().y; };
-  const float heightBefore = listHeight();
+  const float listHeightBefore = listHeight();
   field.Focus();
   Rig.RunFrames(2);
   EXPECT_FALSE(footer.IsActive());
-  EXPECT_GT(listHeight(), heightBefore + TOUCH_TARGET_SIZE);
+  EXPECT_GT(listHeight(), listHeightBefore + TOUCH_TARGET_SIZE);
   field.Unfocus();
   Rig.RunFrames(2);
   EXPECT_TRUE(footer.IsActive());
-  EXPECT_EQ(listHeight(), heightBefore);
+  EXPECT_EQ(listHeight(), listHeightBefore);
 }
 
 TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
@@ -299,10 +299,10 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   for (int i = 0; i < 9; ++i) choices.emplace_back("Language " + std::to_string(i), i);
   dialog.OpenDialog(choices, 7, DialogType::LanguageSelection);
   Rig.RunFrames(3);
-  SceneObject* currentRow = dialog.Content->Child(7);
-  EXPECT_TRUE(currentRow->FindChild("Tick"));
+  SceneObject* currentChoiceRow = dialog.Content->Child(7);
+  EXPECT_TRUE(currentChoiceRow->FindChild("Tick"));
   const Rectangle visibleArea = RectOf(*dialog.Content->Parent()).ScreenRectangle();
-  EXPECT_TRUE(visibleArea.Contains(RectOf(*currentRow).ScreenRectangle().Centre()));
+  EXPECT_TRUE(visibleArea.Contains(RectOf(*currentChoiceRow).ScreenRectangle().Centre()));
 }
 
 TEST_F(WidgetKit, MovesBackOnlyLiftedScreens) {
@@ -399,8 +399,8 @@ class FakeSystem : public ISystem {
 };
 
 TEST_F(WidgetKit, OpensOnlyWebAddresses) {
-  const auto system = std::make_shared<FakeSystem>();
-  CurrentPhone().System = system;
+  const auto fakeSystem = std::make_shared<FakeSystem>();
+  CurrentPhone().System = fakeSystem;
   auto& button = AddButton(*Root, "link", "");
   auto& link = button.Object().Add<Hyperlink>();
   Rig.RunFrames();
@@ -409,10 +409,10 @@ TEST_F(WidgetKit, OpensOnlyWebAddresses) {
                                                                {"httpfoo", ""},
                                                                {"file:///etc/passwd", ""}};
   for (const auto& [text, expectedAddress] : cases) {
-    system->OpenedAddress = "";
+    fakeSystem->OpenedAddress = "";
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
     link.OnClick();
-    EXPECT_EQ(system->OpenedAddress, expectedAddress) << text;
+    EXPECT_EQ(fakeSystem->OpenedAddress, expectedAddress) << text;
     EXPECT_EQ(Hyperlink::IsWebAddress(text), !expectedAddress.empty()) << text;
   }
 }
@@ -432,16 +432,16 @@ TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
 // Tests two timers: the countdown of a button, and the disclaimer, which disappears after 5 seconds.
 TEST_F(WidgetKit, FillingTimerEndsOnce) {
   auto& circle = AddImage(*Root, "circle");
-  auto& timer = circle.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  timer.ResetTimer();
+  auto& countdown = circle.Object().Add<FillingTimerController>();
+  countdown.CircleImage = &circle;
+  countdown.ResetTimer();
   int endCount = 0;
-  timer.OnTimerEnd.AddListener(&timer, [&] { ++endCount; });
+  countdown.OnTimerEnd.AddListener(&countdown, [&] { ++endCount; });
   Rig.Wait(2.9);
   EXPECT_EQ(circle.FillAmount(), 0);
   Rig.Wait(2.7);
   EXPECT_NEAR(circle.FillAmount(), 0.5, 0.02);
-  timer.OnTimerEnd.AddListener(&timer, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
+  countdown.OnTimerEnd.AddListener(&countdown, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
   Rig.Wait(2.7);
   EXPECT_EQ(endCount, 1);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
@@ -463,20 +463,20 @@ TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
     RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
     return button;
   };
-  auto &newButton = addButton("map"), &closingButton = addButton("done");
-  newButton.Object().SetActive(false);
+  auto &nextScreenButton = addButton("map"), &closingButton = addButton("done");
+  nextScreenButton.Object().SetActive(false);
   auto& countdown = AddCountdown(closingButton.Object());
-  countdown.OnTimerEnd.AddListener(&newButton, [&] {
+  countdown.OnTimerEnd.AddListener(&nextScreenButton, [&] {
     closingButton.Object().SetActive(false);
-    newButton.Object().SetActive(true);
+    nextScreenButton.Object().SetActive(true);
   });
   int clickCount = 0;
-  const auto subscription = newButton.Clicked.Subscribe([&] { ++clickCount; });
+  const auto subscription = nextScreenButton.Clicked.Subscribe([&] { ++clickCount; });
   EXPECT_EQ(countdown.CircleImage->FillAmount(), 0);
   Rig.Wait(countdown.DelayTime + countdown.AnimationTime / 2);
   EXPECT_NEAR(countdown.CircleImage->FillAmount(), 0.5f, 0.05f);
-  ASSERT_TRUE(Rig.RunUntil([&] { return newButton.Object().IsActive(); }, 10));
-  const Vector2 tapPosition = Centre(newButton) + Vector2(20, 20);
+  ASSERT_TRUE(Rig.RunUntil([&] { return nextScreenButton.Object().IsActive(); }, 10));
+  const Vector2 tapPosition = Centre(nextScreenButton) + Vector2(20, 20);
   Rig.Wait(0.25);
   Rig.Tap(tapPosition);
   EXPECT_EQ(clickCount, 0);
@@ -508,20 +508,20 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   auto& dragArea = AddImage(*Root, "area");
   RectOf(dragArea.Object()).FillParent();
   auto& slider = AddSlider(*Root, "slider");
-  auto& controller = dragArea.Object().Add<SliderController>();
-  controller.Slider = &slider;
-  controller.DragArea = &dragArea.Object().Add<PointerGesture>();
+  auto& sliderController = dragArea.Object().Add<SliderController>();
+  sliderController.Slider = &slider;
+  sliderController.DragArea = &dragArea.Object().Add<PointerGesture>();
   std::vector<float> reportedValues;
-  controller.ValueChanged.AddListener(&controller, [&](float value) { reportedValues.push_back(value); });
+  sliderController.ValueChanged.AddListener(&sliderController, [&](float value) { reportedValues.push_back(value); });
   Rig.RunFrames();
-  controller.InitData(1);
+  sliderController.InitData(1);
   Rig.Press({50, 100});
   Rig.MoveTo({50, 1000});  // far beyond the slider's maximum
   Rig.MoveTo({50, 900});   // the value must decrease at once
   Rig.Release({50, 900});
   ASSERT_GE(reportedValues.size(), 2u);
   EXPECT_NEAR(reportedValues.back(), 0.8, 1e-4);
-  controller.ResetValue();
+  sliderController.ResetValue();
   EXPECT_EQ(reportedValues.back(), 1);
 }
 
@@ -529,15 +529,15 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
 // to taps.
 TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   auto& swipeScreen = AddSwipeScreen(*Root);
-  auto& blocker = AddImage(*Root, "blocker", TRANSPARENT);
-  RectOf(blocker.Object()).FillParent();
-  blocker.Object().SetActive(false);
-  swipeScreen.InteractionBlocker = &blocker.Object();
-  auto& screen = RectOf(*Root);
+  auto& interactionBlocker = AddImage(*Root, "blocker", TRANSPARENT);
+  RectOf(interactionBlocker.Object()).FillParent();
+  interactionBlocker.Object().SetActive(false);
+  swipeScreen.InteractionBlocker = &interactionBlocker.Object();
+  auto& canvasRect = RectOf(*Root);
   auto& screenMover = Root->Add<AboveKeyboardField>();
   screenMover.ScreenRect = &RectOf(swipeScreen.Object());
-  screenMover.MainCanvasRect = &screen;
-  screenMover.InteractionBlocker = &blocker.Object();
+  screenMover.MainCanvasRect = &canvasRect;
+  screenMover.InteractionBlocker = &interactionBlocker.Object();
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
     auto& image = AddImage(swipeScreen.Object(), "field", FIELD_COLOUR);
@@ -578,7 +578,7 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
   Rig.Wait(3.4);
   for (InputField* field : fields) field->Unfocus();
   Rig.Wait(3.4);
-  EXPECT_FALSE(blocker.Object().IsActive());
+  EXPECT_FALSE(interactionBlocker.Object().IsActive());
   EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
   auto& button = AddButton(*Root, "after all", "");
   int clickCount = 0;
