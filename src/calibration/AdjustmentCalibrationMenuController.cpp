@@ -67,17 +67,17 @@ void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {
 void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeight) {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return HeightSliderController->Initialize(_currentHeight);
-  const float change = newHeight - _currentHeight;
+  const float heightChange = newHeight - _currentHeight;
   UpdateHeightValue(newHeight);
-  OnHeightAdjustmentDone.Invoke(change);
+  OnHeightAdjustmentDone.Invoke(heightChange);
 }
 
 void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newRotation) {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return DirectionSliderController->Initialize(_currentRotation);
-  const float change = newRotation - std::exchange(_currentRotation, newRotation);
+  const float rotationChange = newRotation - std::exchange(_currentRotation, newRotation);
   ShowRotation(newRotation);
-  OnRotationAdjustmentDone.Invoke(change);
+  OnRotationAdjustmentDone.Invoke(rotationChange);
 }
 
 void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta) {

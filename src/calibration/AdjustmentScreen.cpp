@@ -5,11 +5,11 @@
 namespace plom {
 namespace {
 
-constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // canvas units on the two scales
-constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // limits of the sliders, in centimetres and degrees
+constexpr float CANVAS_UNITS_PER_CENTIMETRE = 4, CANVAS_UNITS_PER_DEGREE = 10;  // on the sliders' scales
+constexpr float HEIGHT_SLIDER_LIMIT = 2000, DIRECTION_SLIDER_LIMIT = 720;       // centimetres, degrees
 constexpr float GAUGE_HEIGHT = 120;
 constexpr Vector2 VALUE_PANEL_SIZE{92, 50};
-constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
+constexpr std::string_view ICON_CORRECT_DRIFT = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
 
 using Menu = AdjustmentCalibrationMenuController;
 
@@ -45,14 +45,14 @@ void AddDriftGauge(SceneObject& screen, Menu& menu) {
   auto& driftText =
       AddValuePanel(gauge, "Value", "Calibration/drift", {0, 1}, {0, VALUE_PANEL_SIZE.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &driftText;
-  SceneObject& scale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
-  RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
-  scale.Add<Mask>();
-  auto& driftBar = AddImage(scale, "Bar", WARNING_COLOUR);
+  SceneObject& driftScale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
+  RectOf(driftScale).SetSizeDelta({28, GAUGE_HEIGHT});
+  driftScale.Add<Mask>();
+  auto& driftBar = AddImage(driftScale, "Bar", WARNING_COLOUR);
   RectOf(driftBar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
-  auto& driftLine = AddImage(scale, "Line", WHITE);
+  auto& driftLine = AddImage(driftScale, "Line", WHITE);
   RectOf(driftLine.Object()).SetSizeDelta({28, 3});
-  auto& correctionButton = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
+  auto& correctionButton = AddIconButton(gauge, "Fix", ICON_CORRECT_DRIFT, Background::Glass);
   RectOf(correctionButton.Object())
       .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE), {0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
   correctionButton.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
@@ -75,8 +75,8 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   menu.PositionAdjuster = &positionControl;
 
   AddDriftGauge(screen, menu);
-  auto& heightController =
-      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
+  auto& heightController = AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical,
+                                            CANVAS_UNITS_PER_CENTIMETRE, HEIGHT_SLIDER_LIMIT);
   auto& heightSlider = RectOf(heightController.Object());
   heightSlider.PlaceAtAnchor({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
   menu.HeightSliderController = &heightController;
@@ -87,8 +87,8 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   autoHeightButton.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
   menu.AutoHeightAdjustButtonObject = &autoHeightButton;
 
-  auto& directionController =
-      AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_PER_DEGREE, MAX_DIRECTION);
+  auto& directionController = AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal,
+                                               CANVAS_UNITS_PER_DEGREE, DIRECTION_SLIDER_LIMIT);
   auto& directionSlider = RectOf(directionController.Object());
   directionSlider.PlaceAtAnchor({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
   menu.DirectionSliderController = &directionController;

@@ -22,8 +22,8 @@ AzimuthDetector::AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCo
 }
 
 void AzimuthDetector::Start() {
-  _correctorRoutine.Stop();
-  _correctorRoutine = _routineHost->StartRoutine(RunDirectionCorrector(this));
+  _directionCorrectorRoutine.Stop();
+  _directionCorrectorRoutine = _routineHost->StartRoutine(RunDirectionCorrector(this));
   _walkDirectionDetector->Start();
 }
 

@@ -34,15 +34,15 @@ Colour AccuracyPanelController::GetAccuracyColor(float degrees) {
 }
 
 void AccuracyPanelController::ShowBadges(bool isGood, bool isAcceptable, bool isPoor) {
-  GoodBadge->SetActive(isGood);
-  AcceptableBadge->SetActive(isAcceptable);
-  PoorBadge->SetActive(isPoor);
+  GoodAccuracyBadge->SetActive(isGood);
+  AcceptableAccuracyBadge->SetActive(isAcceptable);
+  PoorAccuracyBadge->SetActive(isPoor);
 }
 
 CompasController::CompasController() : _log(LogManager::GetLogger<CompasController>()) {}
 
 Vector3 CompasController::PositionBelowCamera() const {
-  return _cameraTransform->Position() - UP * METRES_BELOW_CAMERA;
+  return _cameraTransform->Position() - UP * COMPASS_METRES_BELOW_CAMERA;
 }
 
 void CompasController::OnFirstFrame() {
@@ -52,9 +52,11 @@ void CompasController::OnFirstFrame() {
 
 void CompasController::OnEveryFrame() {
   constexpr float COMPASS_SPEED = 1;  // metres per second
-  const Vector3 offset = PositionBelowCamera() - Object().Position();
-  const float distance = glm::length(offset), maxStep = COMPASS_SPEED * static_cast<float>(CurrentClock().FrameDelta());
-  if (distance > 0) Object().SetPosition(Object().Position() + offset * std::min(maxStep / distance, 1.0f));
+  const Vector3 offsetToTarget = PositionBelowCamera() - Object().Position();
+  const float distanceToTarget = glm::length(offsetToTarget),
+              maxStep = COMPASS_SPEED * static_cast<float>(CurrentClock().FrameDelta());
+  if (distanceToTarget > 0)
+    Object().SetPosition(Object().Position() + offsetToTarget * std::min(maxStep / distanceToTarget, 1.0f));
   const auto originRotation = static_cast<float>(SingletonOf<IUserLocationManager>().GetOriginRotation());
   if (originRotation == _rotation) return;
   _rotation = originRotation;
@@ -68,33 +70,33 @@ void CompasController::SetCompassState(bool state) {
 
 // Creates a horizontal ring with a needle, and an "N" at the northern end of the needle.
 void BuildCompass(SceneObject& root) {
-  constexpr float RADIUS = 0.45f, NEEDLE_HALF_WIDTH = 0.07f, LETTER_SIZE = 0.2f;
+  constexpr float COMPASS_RADIUS = 0.45f, NEEDLE_HALF_WIDTH = 0.07f, LETTER_SIZE = 0.2f;
   constexpr Colour NORTH_COLOUR{0.86f, 0.2f, 0.18f, 1}, SOUTH_COLOUR{0.92f, 0.94f, 0.96f, 1};
   root.Add<CompasController>();
-  SceneObject& icon = *SceneObject::Create("CompasIcon", &root);
+  SceneObject& compassIcon = *SceneObject::Create("CompasIcon", &root);
   MeshData needleMesh{.Positions = {{-NEEDLE_HALF_WIDTH, 0, 0},
-                                    {0, 0, RADIUS},
+                                    {0, 0, COMPASS_RADIUS},
                                     {NEEDLE_HALF_WIDTH, 0, 0},
                                     {NEEDLE_HALF_WIDTH, 0, 0},
-                                    {0, 0, -RADIUS},
+                                    {0, 0, -COMPASS_RADIUS},
                                     {-NEEDLE_HALF_WIDTH, 0, 0}},
                       .Colours = {NORTH_COLOUR, NORTH_COLOUR, NORTH_COLOUR, SOUTH_COLOUR, SOUTH_COLOUR, SOUTH_COLOUR}};
   needleMesh.Indices() = {0, 1, 2, 3, 4, 5};
-  auto& needleRenderer = icon.Add<MeshRenderer>();
+  auto& needleRenderer = compassIcon.Add<MeshRenderer>();
   needleRenderer.SetSharedMesh(std::make_shared<Mesh>(std::move(needleMesh)));
   needleRenderer.SetSharedMaterial(std::make_shared<Material>("VertexColour"));
-  SceneObject& ring = *SceneObject::Create("Ring", &icon);
-  ring.SetLocalEuler({90, 0, 0});  // horizontal
-  auto& ringRenderer = ring.Add<LineRenderer>();
+  SceneObject& compassRing = *SceneObject::Create("Ring", &compassIcon);
+  compassRing.SetLocalEuler({90, 0, 0});  // horizontal
+  auto& ringRenderer = compassRing.Add<LineRenderer>();
   ringRenderer.UseWorldSpace = false;
   ringRenderer.Loop = true;
   ringRenderer.StartWidth = ringRenderer.EndWidth = 0.02f;
   ringRenderer.Align = LineRenderer::Alignment::ObjectPlane;
   for (int degrees = 0; degrees < 360; degrees += 10)
-    ringRenderer.Points.push_back(AngleAxis(static_cast<float>(degrees), FORWARD) * Vector3(RADIUS, 0, 0));
+    ringRenderer.Points.push_back(AngleAxis(static_cast<float>(degrees), FORWARD) * Vector3(COMPASS_RADIUS, 0, 0));
   ringRenderer.SetSharedMaterial(std::make_shared<Material>("VertexColour"));
-  SceneObject& northLetter = *SceneObject::Create("North", &icon);
-  northLetter.SetLocalPosition({0, 0, RADIUS + LETTER_SIZE / 2});
+  SceneObject& northLetter = *SceneObject::Create("North", &compassIcon);
+  northLetter.SetLocalPosition({0, 0, COMPASS_RADIUS + LETTER_SIZE / 2});
   northLetter.SetLocalEuler({90, 0, 0});
   auto& textRenderer = northLetter.Add<TextRenderer>();
   textRenderer.SetFormat(

@@ -9,7 +9,7 @@ namespace plom {
 // Shows the accuracy of the heading during the walk: the error in degrees, with a colour and a badge.
 class AccuracyPanelController : public Component {
  public:
-  Ref<SceneObject> AcceptableBadge, PoorBadge, GoodBadge;
+  Ref<SceneObject> AcceptableAccuracyBadge, PoorAccuracyBadge, GoodAccuracyBadge;
   Ref<TextGraphic> Title, Value;
 
   void SetAccuracy(float degrees);  // 0, NaN and infinity show no text
@@ -24,7 +24,7 @@ class AccuracyPanelController : public Component {
 // north.
 class CompasController : public Component {
  public:
-  static constexpr float METRES_BELOW_CAMERA = 1.5f;
+  static constexpr float COMPASS_METRES_BELOW_CAMERA = 1.5f;
 
   CompasController();
   void SetCompassState(bool state);

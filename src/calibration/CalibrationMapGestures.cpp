@@ -12,18 +12,18 @@ float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPo
 }
 
 int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
-  int changedParts = 0;
+  int changedPoseParts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
-    changedParts |= SCALE;
+    changedPoseParts |= SCALE;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinchGesture()) {
     const Vector2 movement(GestureTranslation(gesture)), position(target.Position);
     target.Rotation = AngleAxis(Rotate(position, position + movement) * Sensitive, FORWARD) * target.Rotation;
     target.Position.y += movement.y * Sensitive / ScalingTransform->LocalScale().x;
-    changedParts |= ROTATION | POSITION;
+    changedPoseParts |= ROTATION | POSITION;
   }
-  return changedParts;
+  return changedPoseParts;
 }
 
 void CalibrationMapTransformController::OnEnabled() {
@@ -57,7 +57,7 @@ Routine CalibrationMapTransformController::RestoreScale() {
   float progress = 0;
   while (progress < 1) {
     co_yield NextFrame{};
-    progress = std::min(static_cast<float>(CurrentClock().FrameStartedAt() - startedAt) / RESTORE_SECONDS, 1.0f);
+    progress = std::min(static_cast<float>(CurrentClock().FrameStartedAt() - startedAt) / SCALE_RESTORE_SECONDS, 1.0f);
     ScalingTransform->SetLocalScale(glm::mix(startScale, RegularScale, progress));
   }
   ScalingTransform->SetLocalScale(RegularScale);

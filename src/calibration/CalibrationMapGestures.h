@@ -21,7 +21,7 @@ class WorldDirectionCalibrationMapTransformer : public MapTransformer {
 // Restores the normal zoom of the map after each gesture. Until this is done, the map ignores touches.
 class CalibrationMapTransformController : public Component {
  public:
-  static constexpr float RESTORE_SECONDS = 0.2f;
+  static constexpr float SCALE_RESTORE_SECONDS = 0.2f;
   Ref<SceneObject> ScalingTransform;
   Vector3 RegularScale{1};
 

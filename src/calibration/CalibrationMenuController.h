@@ -15,7 +15,7 @@ namespace plom {
 
 class CalibrationMenuController : public Component {
  public:
-  static constexpr float INITIAL_SCALE = 6;  // the map's scale when a step starts
+  static constexpr float INITIAL_MAP_SCALE = 6;  // the map's scale when a step starts
 
   Ref<CalibrationPlacemarkProvider> Placemarks;
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position
@@ -48,7 +48,7 @@ class CalibrationMenuController : public Component {
 
  private:
   void SwitchScreenOrientation(ScreenOrientation orientation);
-  void ShowStep(CalibrationState state);
+  void SwitchScreenToStep(CalibrationState state);
   void ResetDirectionCalibrationSettings();
   void UpdateCompass() const;
   void UpdateGnssMarkerPosition() const;

@@ -30,7 +30,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
   co_yield searchTask.Run();
   const TileSearchResult tileSearchResult = searchTask.Result();
   const PlacemarksSearchResultPtr& searchResult = tileSearchResult.Found;
-  _symbols.Add(*searchResult);
+  _mapSymbols.Add(*searchResult);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
   Objects& drawnObjects = _placemarks[tileId];
   for (const Ref<SceneObject>& object : drawnObjects) Destroy(object);  // from the last load of this tile
@@ -54,36 +54,37 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
                                                 Objects& drawnObjects) {
-  if (placemark.IsLine()) drawnObjects.push_back(&AddLine(placemark, tile));
+  if (placemark.IsLine()) drawnObjects.push_back(&AddLinePlacemark(placemark, tile));
   if (!placemark.IsPoint()) return;
   for (const auto& point : placemark.GetPointGeometry()) {
     const Vector2 position = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
     drawnObjects.push_back(&AddPointMarker(
-        *PointPlacemarkContainer, _symbols.Find(placemark),
+        *PointPlacemarkContainer, _mapSymbols.Find(placemark),
         HexToColor(ColourOrFallback(placemark, placemark.MainColor)).WithAlpha(ALPHA), position, *ScalingTransform));
   }
 }
 
-SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
+SceneObject& CalibrationPlacemarkProvider::AddLinePlacemark(const PlacemarkBaseDataViewModel& placemark,
+                                                            const TileId& tile) {
   constexpr float WIDTH_UPDATE_SECONDS = 0.1f;
-  const std::vector<MapLine> lines = ClipLineToTile(placemark, tile, *MapPositionController);
-  if (const TexturePtr texture = _symbols.FindLineTexture(placemark)) {
+  const std::vector<MapLine> linesInTile = ClipLineToTile(placemark, tile, *MapPositionController);
+  if (const TexturePtr texture = _mapSymbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
     material->SetMainTexture(texture);
     SceneObject& texturedLine =
-        CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);
+        CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, linesInTile, material, *ScalingTransform);
     texturedLine.SetName(placemark.Id);
     return texturedLine;
   }
-  SceneObject& line = CanvasLine::CreateLine(*LinePlacemarksContainer, lines, LINE_WIDTH);
-  line.SetName(placemark.Id);
-  for (SceneObject* segment : line.Children()) {
-    auto& image = segment->Add<ImageGraphic>();
-    image.SetTint(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
-    image.IsHittable = false;
+  SceneObject& lineObject = CanvasLine::CreateLine(*LinePlacemarksContainer, linesInTile, LINE_WIDTH);
+  lineObject.SetName(placemark.Id);
+  for (SceneObject* segment : lineObject.Children()) {
+    auto& segmentImage = segment->Add<ImageGraphic>();
+    segmentImage.SetTint(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
+    segmentImage.IsHittable = false;
     segment->Add<ScaleController>().Initialize(WIDTH_UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }
-  return line;
+  return lineObject;
 }
 
 void CalibrationPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {

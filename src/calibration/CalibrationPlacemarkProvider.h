@@ -25,11 +25,11 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
   using Objects = std::vector<Ref<SceneObject>>;
 
   void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, Objects& drawnObjects);
-  SceneObject& AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
+  SceneObject& AddLinePlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
 
   const LogPtr _log;
   std::unordered_map<TileId, Objects> _placemarks;
-  MapSymbols _symbols;
+  MapSymbols _mapSymbols;
 };
 
 }  // namespace plom

@@ -27,11 +27,11 @@ void OnClick(Button& button, Manager& manager, void (Manager::*action)()) {
 
 TexturePtr CreateDiscMask() {
   constexpr int IMAGE_SIZE = 512;
-  Image image(IMAGE_SIZE, IMAGE_SIZE, TRANSPARENT);
+  Image discImage(IMAGE_SIZE, IMAGE_SIZE, TRANSPARENT);
   for (int y = 0; y < IMAGE_SIZE; ++y)
     for (int x = 0; x < IMAGE_SIZE; ++x)
-      if (glm::length(Vector2(x, y) + 0.5f - IMAGE_SIZE / 2.0f) < IMAGE_SIZE / 2.0f) image.SetPixel(x, y, WHITE);
-  return std::make_shared<Texture>(std::move(image));
+      if (glm::length(Vector2(x, y) + 0.5f - IMAGE_SIZE / 2.0f) < IMAGE_SIZE / 2.0f) discImage.SetPixel(x, y, WHITE);
+  return std::make_shared<Texture>(std::move(discImage));
 }
 
 AnimationClip CreateScaleAnimation(const char* name, float from, float to) {
@@ -117,7 +117,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   SceneObject& mapWithMarker = *SceneObject::Create("Screen", &scalingObject);
   SceneObject& rotationObject = *SceneObject::Create("Rotation", &mapWithMarker);
   SceneObject& panObject = *SceneObject::Create("Pan", &rotationObject);
-  scalingObject.SetLocalScale(Vector3(CalibrationMenuController::INITIAL_SCALE));
+  scalingObject.SetLocalScale(Vector3(CalibrationMenuController::INITIAL_MAP_SCALE));
 
   auto& tileProvider = maskedMap.Add<TileProvider>();
   tileProvider.TileContainer = SceneObject::Create("Tiles", &panObject);
@@ -137,17 +137,17 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
                                                         true, 1);
   menu.Gnss2DMarker = &gnssMarker.Object();
 
-  auto& transformer = maskedMap.Add<RectTransformer>();
-  SetTransformedObjects(transformer, scalingObject, rotationObject, panObject);
-  transformer.MinScale = 2;  // smaller maps are useless for a calibration
-  transformer.MaxScale = 20;
-  transformer.RotatesAboutCentre = true;
-  tileProvider.RectTransformer = &transformer;
-  auto& directionTransformer = maskedMap.Add<WorldDirectionCalibrationMapTransformer>();
-  SetTransformedObjects(directionTransformer, scalingObject, rotationObject, mapWithMarker);
-  directionTransformer.MinScale = transformer.MinScale;
-  directionTransformer.MaxScale = transformer.MaxScale;
-  directionTransformer.SetEnabled(false);
+  auto& positionStepTransformer = maskedMap.Add<RectTransformer>();
+  SetTransformedObjects(positionStepTransformer, scalingObject, rotationObject, panObject);
+  positionStepTransformer.MinScale = 2;  // smaller maps are useless for a calibration
+  positionStepTransformer.MaxScale = 20;
+  positionStepTransformer.RotatesAboutCentre = true;
+  tileProvider.RectTransformer = &positionStepTransformer;
+  auto& directionStepTransformer = maskedMap.Add<WorldDirectionCalibrationMapTransformer>();
+  SetTransformedObjects(directionStepTransformer, scalingObject, rotationObject, mapWithMarker);
+  directionStepTransformer.MinScale = positionStepTransformer.MinScale;
+  directionStepTransformer.MaxScale = positionStepTransformer.MaxScale;
+  directionStepTransformer.SetEnabled(false);
   maskedMap.Add<CalibrationMapTransformController>().ScalingTransform = &scalingObject;
   AddUserMarker(mapWithMarker, scalingObject, menu, screenSize);
 
@@ -175,10 +175,10 @@ OptionWithDialog& AddMapProviderButton(SceneObject& parent, DialogWindowControll
   auto& button = AddActionButton(parent, "MapButton", "", ButtonRole::Other, Background::Glass);
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   RectOf(button.Object()).PlaceAtAnchor({0, 0}, {108, TOUCH_TARGET_SIZE}, offset);
-  auto& option = button.Object().Add<OptionWithDialog>();
-  option.ChoiceText = button.Object().GetInChildren<TextGraphic>(true);
-  option.Dialog = &dialog;
-  return option;
+  auto& mapProviderOption = button.Object().Add<OptionWithDialog>();
+  mapProviderOption.ChoiceText = button.Object().GetInChildren<TextGraphic>(true);
+  mapProviderOption.Dialog = &dialog;
+  return mapProviderOption;
 }
 
 void AddTurnMapButton(SceneObject& group, Manager& manager, bool isPortrait, const Vector2& cornerOffset) {
@@ -195,9 +195,9 @@ void AddTurnMapButton(SceneObject& group, Manager& manager, bool isPortrait, con
   RectOf(largeButton.Object()).PlaceAtAnchor({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
   largeButton.Object().SetActive(false);
   for (Button* button : {&smallButton, &largeButton}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
-  auto& controller = buttonPair.Add<PortraitPlomCalibrationButtonController>();
-  controller.ButtonInDefaultPosition = &smallButton.Object();
-  controller.ButtonInCustomPosition = &largeButton.Object();
+  auto& buttonPairController = buttonPair.Add<PortraitPlomCalibrationButtonController>();
+  buttonPairController.ButtonInDefaultPosition = &smallButton.Object();
+  buttonPairController.ButtonInCustomPosition = &largeButton.Object();
 }
 
 // Adds the buttons for one orientation of the phone. The main button is near the thumb. The buttons that help to find
@@ -227,18 +227,19 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
           manager, &Manager::GpsButtonClicked);
   OnClick(AddIconButtonAt(positionButtons, "BookmarksButton", ICON_HOME, {1, 0}, {-margin, margin + 2 * buttonStep}),
           manager, &Manager::DefaultCoordinatesButtonClicked);
-  auto& providerOption =
+  auto& mapProviderOption =
       AddMapProviderButton(positionButtons, dialog, {margin, isPortrait ? margin + buttonStep : margin});
   auto& optionsController = *manager.CalibrationMenuOptionsController;
-  (isPortrait ? optionsController.PortraitProviderOption : optionsController.LandscapeProviderOption) = &providerOption;
-  toolbar.PositionButtons = positionButtons.Get<BreadcrumbFinder>();
+  (isPortrait ? optionsController.PortraitMapProviderOption : optionsController.LandscapeMapProviderOption) =
+      &mapProviderOption;
+  toolbar.PositionStepButtons = positionButtons.Get<BreadcrumbFinder>();
 
   SceneObject& directionButtons = AddButtonGroup(toolbarObject, "DirectionBreadcrumb");
   const Vector2 cornerOffset(-margin, isPortrait ? margin : margin + buttonStep);
   OnClick(AddIconButtonAt(directionButtons, "WalkCalibrationButton", ICON_WALK, {1, 0}, cornerOffset), manager,
           &Manager::GoToWalkDirectionCalibration);
   AddTurnMapButton(directionButtons, manager, isPortrait, cornerOffset);
-  toolbar.DirectionButtons = directionButtons.Get<BreadcrumbFinder>();
+  toolbar.DirectionStepButtons = directionButtons.Get<BreadcrumbFinder>();
   toolbarObject.SetActive(false);
   return toolbar;
 }
@@ -247,9 +248,9 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
 SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float marginBelow = 0) {
   auto& hint = AddRoundedPanel(screen, name, Background::Glass);
   hint.IsHittable = false;
-  auto& text = AddText(hint.Object(), "Text", Localise(term),
-                       FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).FillParent(SCREEN_SPACING, marginBelow, SCREEN_SPACING, 0);
+  auto& hintText = AddText(hint.Object(), "Text", Localise(term),
+                           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
+  RectOf(hintText.Object()).FillParent(SCREEN_SPACING, marginBelow, SCREEN_SPACING, 0);
   return hint.Object();
 }
 
@@ -273,8 +274,8 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
 }
 
 // Calls "arrange" now and whenever the display's orientation changes.
-void ArrangeByOrientation(SceneObject& object,
-                          const std::function<void(RectTransform& transform, bool isPortrait)>& arrange) {
+void ArrangeForDisplayOrientation(SceneObject& object,
+                                  const std::function<void(RectTransform& transform, bool isPortrait)>& arrange) {
   RectTransform& transform = RectOf(object);
   const auto arrangeNow = [&transform, arrange] { arrange(transform, DisplayOrientation::Instance().IsPortrait()); };
   arrangeNow();
@@ -285,7 +286,7 @@ void ArrangeByOrientation(SceneObject& object,
 // Puts the object at the top of the screen: in the middle in portrait, and farther left in landscape, so that the path
 // ahead stays visible.
 void MoveLeftInLandscape(SceneObject& object) {
-  ArrangeByOrientation(object, [](RectTransform& transform, bool isPortrait) {
+  ArrangeForDisplayOrientation(object, [](RectTransform& transform, bool isPortrait) {
     const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);
     transform.SetAnchors(anchor, anchor);
   });
@@ -311,7 +312,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).PlaceAtAnchor({1, 1}, Vector2(INDICATOR_HEIGHT)).SetPivot(Vector2(0.5f));
   // puts the compass below the button "Skip", or beside it in landscape
-  ArrangeByOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
+  ArrangeForDisplayOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
     transform.SetAnchoredPosition(
         isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_TARGET_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_TARGET_SIZE)
                    : -Vector2(2 * SCREEN_SPACING + SKIP_BUTTON_WIDTH + INDICATOR_HEIGHT / 2, TOUCH_TARGET_SIZE / 2));
@@ -323,7 +324,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   MoveLeftInLandscape(menu.AccuracyBubbles->Object());
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
-  menu.MapMaskAdapter->PositionHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
+  menu.MapMaskAdapter->PositionStepHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).FillParent();
@@ -341,20 +342,22 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   RectOf(panelObject).PlaceAtAnchor({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - SCREEN_SPACING});
   MoveLeftInLandscape(panelObject);
   auto& panel = panelObject.Add<AccuracyPanelController>();
-  auto& title = AddText(panelObject, "Title", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(title.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});
-  auto& value = AddText(panelObject, "Value", "", FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre));
-  RectOf(value.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 44});
+  auto& titleText =
+      AddText(panelObject, "Title", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  RectOf(titleText.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});
+  auto& valueText =
+      AddText(panelObject, "Value", "", FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre));
+  RectOf(valueText.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 44});
   const auto addBadge = [&](const char* name, std::string_view icon, Colour colour) {
     auto& badge = AddIcon(panelObject, name, icon, colour);
     RectOf(badge.Object()).PlaceAtAnchor({1, 0}, Vector2(24), {-SCREEN_SPACING, 10});
     return Ref<SceneObject>(&badge.Object());
   };
-  panel.GoodBadge = addBadge("Good", ICON_CHECK_MARK, GOOD_COLOUR);
-  panel.AcceptableBadge = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", GLASS_WARNING_COLOUR);
-  panel.PoorBadge = addBadge("Poor", ICON_WARNING, DANGER_COLOUR);
-  panel.Title = &title;
-  panel.Value = &value;
+  panel.GoodAccuracyBadge = addBadge("Good", ICON_CHECK_MARK, GOOD_COLOUR);
+  panel.AcceptableAccuracyBadge = addBadge("Acceptable", "5 10 19 10, 5 14 19 14", GLASS_WARNING_COLOUR);
+  panel.PoorAccuracyBadge = addBadge("Poor", ICON_WARNING, DANGER_COLOUR);
+  panel.Title = &titleText;
+  panel.Value = &valueText;
   panel.Reset();
   return panel;
 }
@@ -408,11 +411,11 @@ WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalib
 void AddWalkStep(SceneObject& root, CalibrationMenuController& menu) {
   SceneObject& walkObject = *SceneObject::Create("Walk", &root);
   SceneObject& screen = AddScreen(walkObject, ScreenLayer::SceneControls);
-  auto& visualizator = walkObject.Add<WorldDirectionCalibrationVisualizatorController>();
+  auto& pathVisualizator = walkObject.Add<WorldDirectionCalibrationVisualizatorController>();
   auto& walkController = walkObject.Add<WorldDirectionCalibrationController>();
-  visualizator.Accuracy = &AddAccuracyPanel(screen);
-  visualizator.Arrow2d = &AddPathArrow(screen);
-  walkController.CalibrationVisualizator = &visualizator;
+  pathVisualizator.Accuracy = &AddAccuracyPanel(screen);
+  pathVisualizator.Arrow2d = &AddPathArrow(screen);
+  walkController.CalibrationVisualizator = &pathVisualizator;
   walkController.PortraitControls = &AddWalkControls(screen, walkController, true);
   walkController.LandscapeControls = &AddWalkControls(screen, walkController, false);
 

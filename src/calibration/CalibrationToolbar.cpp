@@ -8,25 +8,25 @@ SceneObject& BreadcrumbFinder::GetButton(const std::string& buttonName) const {
 }
 
 void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault) {
-  CurrentButton().SetActive(false);
-  _isInDefaultPosition = isDefault;
-  CurrentButton().SetActive(true);
+  ButtonInCurrentPosition().SetActive(false);
+  _isButtonInDefaultPosition = isDefault;
+  ButtonInCurrentPosition().SetActive(true);
 }
 
 void ToolbarOrientationAdapter::ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons,
                                             bool hasDirectionButtons) {
   DoneButton->SetActive(hasDone);
   NextButton->SetActive(hasNext);
-  PositionButtons->Object().SetActive(hasPositionButtons);
-  DirectionButtons->Object().SetActive(hasDirectionButtons);
+  PositionStepButtons->Object().SetActive(hasPositionButtons);
+  DirectionStepButtons->Object().SetActive(hasDirectionButtons);
 }
 
 void ToolbarOrientationAdapter::ToPositionCalibration() { ShowButtons(false, true, true, false); }
 
 void ToolbarOrientationAdapter::ToPlomDirectionCalibration(GnssMode currentMode) {
-  const bool canWalk = currentMode == GnssMode::ExternalOnly;
-  ShowButtons(true, false, false, canWalk);
-  if (canWalk) SetDirectionButtonsState(DirectionCalibration::Plom);
+  const bool isWalkCalibrationPossible = currentMode == GnssMode::ExternalOnly;
+  ShowButtons(true, false, false, isWalkCalibrationPossible);
+  if (isWalkCalibrationPossible) SetDirectionButtonsState(DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::ToWalkDirectionCalibration() {
@@ -35,12 +35,13 @@ void ToolbarOrientationAdapter::ToWalkDirectionCalibration() {
 }
 
 IPlomCalibrationButtonController& ToolbarOrientationAdapter::TurnMapButton() const {
-  return DirectionButtons->GetComponentFromButton<IPlomCalibrationButtonController>("PlomCalibrationButtonController");
+  return DirectionStepButtons->GetComponentFromButton<IPlomCalibrationButtonController>(
+      "PlomCalibrationButtonController");
 }
 
 void ToolbarOrientationAdapter::SetDirectionButtonsState(DirectionCalibration method) {
   TurnMapButton().SetActive(method == DirectionCalibration::Walk);
-  DirectionButtons->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
+  DirectionStepButtons->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPosition) {
@@ -49,19 +50,19 @@ void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPositio
 }
 
 void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
-  const auto& newToolbar = isPortrait ? PortraitToolbar : LandscapeToolbar;
-  if (_currentActiveMenu && _currentActiveMenu != newToolbar) {
-    newToolbar->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
+  const auto& toolbarToShow = isPortrait ? PortraitToolbar : LandscapeToolbar;
+  if (_currentActiveMenu && _currentActiveMenu != toolbarToShow) {
+    toolbarToShow->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      newToolbar->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
+      toolbarToShow->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
     _currentActiveMenu->Hide();
   }
-  _currentActiveMenu = newToolbar;
-  newToolbar->Show();
+  _currentActiveMenu = toolbarToShow;
+  toolbarToShow->Show();
   switch (_currentState) {
-    case CalibrationState::Position: return newToolbar->ToPositionCalibration();
-    case CalibrationState::Direction: return newToolbar->ToPlomDirectionCalibration(CurrentGnssMode);
-    case CalibrationState::Walk: return newToolbar->ToWalkDirectionCalibration();
+    case CalibrationState::Position: return toolbarToShow->ToPositionCalibration();
+    case CalibrationState::Direction: return toolbarToShow->ToPlomDirectionCalibration(CurrentGnssMode);
+    case CalibrationState::Walk: return toolbarToShow->ToWalkDirectionCalibration();
   }
 }
 

@@ -39,20 +39,20 @@ class PortraitPlomCalibrationButtonController : public Component, public IPlomCa
  public:
   Ref<SceneObject> ButtonInDefaultPosition, ButtonInCustomPosition;
 
-  void SetActive(bool state) override { CurrentButton().SetActive(state); }
+  void SetActive(bool state) override { ButtonInCurrentPosition().SetActive(state); }
   void UseDefaultPosition(bool isDefault) override;
 
  private:
-  SceneObject& CurrentButton() const {
-    return _isInDefaultPosition ? *ButtonInDefaultPosition : *ButtonInCustomPosition;
+  SceneObject& ButtonInCurrentPosition() const {
+    return _isButtonInDefaultPosition ? *ButtonInDefaultPosition : *ButtonInCustomPosition;
   }
-  bool _isInDefaultPosition = true;
+  bool _isButtonInDefaultPosition = true;
 };
 
 class ToolbarOrientationAdapter : public Component {
  public:
   Ref<SceneObject> DoneButton, NextButton, BackToLocationCalibrationButton;
-  Ref<BreadcrumbFinder> PositionButtons, DirectionButtons;
+  Ref<BreadcrumbFinder> PositionStepButtons, DirectionStepButtons;
 
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }

@@ -21,10 +21,10 @@ void LocationMarkerVisualAdapter::OnDisabled() {
 
 void LocationMarkerVisualAdapter::UpdateMarkerSize(GestureState now, GestureState) {
   const bool isMapTouched = now == GestureState::Possible || now == GestureState::Changed;
-  const bool isEnlarged = isMapTouched && _currentState != CalibrationState::Direction;
-  if (isEnlarged == _isMarkerEnlarged || now == GestureState::Began) return;
-  _isMarkerEnlarged = isEnlarged;
-  PositionMarkerAnimator->Play(isEnlarged ? "Interact" : "Rest");
+  const bool shouldEnlargeMarker = isMapTouched && _currentState != CalibrationState::Direction;
+  if (shouldEnlargeMarker == _isMarkerEnlarged || now == GestureState::Began) return;
+  _isMarkerEnlarged = shouldEnlargeMarker;
+  PositionMarkerAnimator->Play(shouldEnlargeMarker ? "Interact" : "Rest");
 }
 
 void LocationMarkerVisualAdapter::OnEveryFrame() {

@@ -43,20 +43,20 @@ void MapMaskVisualAdapter::ToPositionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
   for (const auto& part : {DegreeRing, HeadingLine, SwipeToRotateLabel}) part->SetActive(false);
-  PositionHint->SetActive(true);
-  PlaceHint(*PositionHint, _isPortrait);
-  const Vector2& size = MaskCanvasSizeOnPositionCalibration;
-  ShowMask(_isPortrait ? size : Vector2(size.y, size.x), 0, PositionCalibrationMapMask);
+  PositionStepHint->SetActive(true);
+  PlaceHint(*PositionStepHint, _isPortrait);
+  const Vector2& sizeInPortrait = MaskCanvasSizeOnPositionCalibration;
+  SetMapMask(_isPortrait ? sizeInPortrait : Vector2(sizeInPortrait.y, sizeInPortrait.x), 0, PositionCalibrationMapMask);
 }
 
 void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
   for (const auto& part : {DegreeRing, HeadingLine, SwipeToRotateLabel}) part->SetActive(true);
-  PositionHint->SetActive(false);
+  PositionStepHint->SetActive(false);
   PlaceHint(*SwipeToRotateLabel, _isPortrait);
   const float y = _isPortrait ? DirectionMapMaskYPositionPortrait : DirectionMapMaskYPositionLandscape;
-  ShowMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
+  SetMapMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
   RectOf(*DegreeRing).SetAnchoredPosition({0, y});
   StartTimer("RotateScaleCircle", 0, MEASURE_CIRCLE_UPDATE_RATE, [this] {
     if (DegreeRing) DegreeRing->SetLocalRotation(MaskedMap->Get<RectTransformer>()->RotationTransform->LocalRotation());
@@ -69,11 +69,11 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
 
 void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
   ForceStopAllActions();
-  for (const auto& hint : {PositionHint, SwipeToRotateLabel}) hint->SetActive(false);
+  for (const auto& hint : {PositionStepHint, SwipeToRotateLabel}) hint->SetActive(false);
   MapMaskCanvas->Object().SetActive(false);
 }
 
-void MapMaskVisualAdapter::ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
+void MapMaskVisualAdapter::SetMapMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
   RectOf(*MaskedMap).SetSizeDelta(size).SetAnchoredPosition({0, y});
   MaskedMap->Get<ImageGraphic>()->SetTexture(maskTexture);
   MaskedMap->Get<Mask>()->UsesImageShape = maskTexture != nullptr;
@@ -104,11 +104,12 @@ Routine MapMaskVisualAdapter::RotateMapAutomatically() {
   while (true) {
     if (!_pauseMapRotation && !_rotationOffsetByUser) {
       const auto compassHeading = SingletonOf<ICompassManager>().ReadCompass();
-      const float rotationOffset = compassHeading.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
-      if (!_rotationOffsetByCompass || std::abs(std::remainder(rotationOffset - *_rotationOffsetByCompass, 360.0f)) >
-                                           MIN_COMPASS_DIFFERENCE_DEGREES) {
+      const float measuredRotationOffset =
+          compassHeading.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
+      if (!_rotationOffsetByCompass || std::abs(std::remainder(measuredRotationOffset - *_rotationOffsetByCompass,
+                                                               360.0f)) > MIN_COMPASS_DIFFERENCE_DEGREES) {
         const float startRotationOffset = map.LocalEuler().z - camera.Heading(),
-                    rotationDifference = std::remainder(rotationOffset - startRotationOffset, 360.0f);
+                    rotationDifference = std::remainder(measuredRotationOffset - startRotationOffset, 360.0f);
         for (float elapsedSeconds = 0; elapsedSeconds < COMPASS_CORRECTION_SECONDS && !_pauseMapRotation;) {
           co_yield NextFrame{};
           elapsedSeconds += static_cast<float>(CurrentClock().FrameDelta());
@@ -116,11 +117,12 @@ Routine MapMaskVisualAdapter::RotateMapAutomatically() {
           if (!_pauseMapRotation)
             map.SetLocalEuler({0, 0, camera.Heading() + startRotationOffset + rotationDifference * progress});
         }
-        _rotationOffsetByCompass = rotationOffset;
+        _rotationOffsetByCompass = measuredRotationOffset;
       }
     }
-    const auto rotationOffset = _rotationOffsetByUser ? _rotationOffsetByUser : _rotationOffsetByCompass;
-    if (!_pauseMapRotation && rotationOffset) map.SetLocalEuler({0, 0, camera.Heading() + *rotationOffset});
+    const auto appliedRotationOffset = _rotationOffsetByUser ? _rotationOffsetByUser : _rotationOffsetByCompass;
+    if (!_pauseMapRotation && appliedRotationOffset)
+      map.SetLocalEuler({0, 0, camera.Heading() + *appliedRotationOffset});
     co_yield NextFrame{};
   }
 }

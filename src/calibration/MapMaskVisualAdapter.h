@@ -28,7 +28,7 @@ class MapMaskVisualAdapter : public Component {
   Ref<Canvas> MapMaskCanvas;
   Ref<SceneObject> MaskedMap;  // has the mask and the map's gesture
   Ref<SceneObject> DegreeRing, HeadingLine, SwipeToRotateLabel;
-  Ref<SceneObject> PositionHint;  // text for the position step
+  Ref<SceneObject> PositionStepHint;  // text for the position step
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
@@ -43,7 +43,7 @@ class MapMaskVisualAdapter : public Component {
   void ToPositionCalibration();
   void ToPlomDirectionCalibration();
   void ToWalkDirectionCalibration();
-  void ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture);
+  void SetMapMask(const Vector2& size, float y, const TexturePtr& maskTexture);
   // Pauses the automatic rotation while the user touches the map.
   void UpdateRotationListeningState(GestureState now, GestureState before);
   void StoreMapRotation();

@@ -30,7 +30,9 @@ bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
 
-std::string TextOf(const Vector3& vector) { return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z); }
+std::string VectorText(const Vector3& vector) {
+  return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z);
+}
 
 }  // namespace
 
@@ -45,9 +47,9 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   _gnssManager = &SingletonOf<IGnssManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
 
-  const ApplicationOptionsViewModel options = services.ApplicationOptionsManager->GetOptions();
-  _directionCalibration = options.DirectionCalibration;
-  _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = options.GnssMode;
+  const ApplicationOptionsViewModel applicationOptions = services.ApplicationOptionsManager->GetOptions();
+  _directionCalibration = applicationOptions.DirectionCalibration;
+  _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = applicationOptions.GnssMode;
   ReadMapProvider();
   CalibrationMenuOptionsController->Initialize(services.ApplicationOptionsManager);
   CalibrationMenuOptionsController->MapProviderChangedEvent.AddListener(this, [this](MapProvider) { RebuildMap(); });
@@ -65,28 +67,28 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     const bool isZooming = Controller->MapTouchArea->Get<TransformGesture>()->Pointers().size() > 1;
     // only a drag with one finger in the position step chooses a position
     if (!_fsm.IsInState(State::MapPositionCalibration) || isZooming) return;
-    _isPositionKnown = _isPositionBetterThanFix = true;
+    _isUserPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
   });
   Controller->MapTouchArea->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
-    if (_isPositionKnown && _isPositionBetterThanFix)
+    if (_isUserPositionKnown && _isPositionBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
   // After a new origin of tracking, position and heading are unknown: the user may have driven somewhere else.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
-    _isMapTouched = _isPositionKnown = false;
+    _isMapTouched = _isUserPositionKnown = false;
     _pathStart.reset();
     // The result may not have been reported yet, so this marks it as unreliable.
     _calibrationResult.IsPositionReliable = _calibrationResult.IsHeadingReliable = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
-  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this,
-                                                                [this] { _isMapTouched = _isPositionKnown = false; });
+  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(
+      this, [this] { _isMapTouched = _isUserPositionKnown = false; });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
-    Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
+    Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, applicationOptions.MeasurementSystem,
                                             services.GnssBubbleStateController);
-    Controller->AccuracyBubbles->SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+    Controller->AccuracyBubbles->SetAccuracyBubblesVisible(applicationOptions.IsAccuracyGnssInfoEnabled);
   }
   if (_gnssMode == GnssMode::ExternalOnly) {
     _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
@@ -139,14 +141,14 @@ void MobileCalibrationManager::BuildStateMachine() {
 
 // Reads the map provider from the options. Ignores a custom provider if the company no longer has it.
 void MobileCalibrationManager::ReadMapProvider() {
-  const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
-  const auto& offeredProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
+  const ApplicationOptionsViewModel applicationOptions = _services.ApplicationOptionsManager->GetOptions();
+  const auto& offeredMapProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
   const bool isCustomProviderOffered =
-      options.CustomMapProvider && std::ranges::any_of(offeredProviders, [&](const auto& provider) {
-        return Guid::Parse(provider.first) == options.CustomMapProvider;
+      applicationOptions.CustomMapProvider && std::ranges::any_of(offeredMapProviders, [&](const auto& provider) {
+        return Guid::Parse(provider.first) == applicationOptions.CustomMapProvider;
       });
-  _mapProvider = options.MapProvider;
-  _customMapProvider = isCustomProviderOffered ? options.CustomMapProvider : std::nullopt;
+  _mapProvider = applicationOptions.MapProvider;
+  _customMapProvider = isCustomProviderOffered ? applicationOptions.CustomMapProvider : std::nullopt;
 }
 
 // ---- the start ----
@@ -159,14 +161,14 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
-  const LocationEstimate estimate = LocateUser();
-  const bool isScenePlaced = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPositionKnown = isScenePlaced && estimate.Source != LocationSource::None;
-  _isPositionBetterThanFix = isScenePlaced && estimate.Source != LocationSource::Gnss;
+  const LocationEstimate locationEstimate = LocateUser();
+  const bool isScenePlaced = !isFirstCalibration || locationEstimate.Source == LocationSource::Scene;
+  _isUserPositionKnown = isScenePlaced && locationEstimate.Source != LocationSource::None;
+  _isPositionBetterThanFix = isScenePlaced && locationEstimate.Source != LocationSource::Gnss;
   ShowStartPosition(
-      isScenePlaced ? estimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+      isScenePlaced ? locationEstimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
       static_cast<float>(FindUserHeading()));
-  StartRoutine(MoveMapWithFixes());
+  StartRoutine(MoveMapToBetterFixes());
   StartRoutine(MoveMapWithUser());
   TriggerEvent(GetCalibrationEvent());
 }
@@ -184,7 +186,7 @@ void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, 
 
 // Moves the map to fixes that are better than its position, while the user has not touched the map. Repeats this,
 // because the first fix may arrive late, for example after the phone was unlocked.
-Routine MobileCalibrationManager::MoveMapWithFixes() {
+Routine MobileCalibrationManager::MoveMapToBetterFixes() {
   constexpr double FIX_UPDATE_SECONDS = 0.5;
   // Waits for the first step, because the position step resets the map's rotation when it starts.
   while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};
@@ -204,9 +206,9 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
     const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
     if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), phonePosition};
     const bool isDirectionStep = _fsm.IsInState(State::PlomDirectionCalibration);
-    const float heading = isDirectionStep ? MapRotation() : static_cast<float>(FindUserHeading());
+    const float userHeading = isDirectionStep ? MapRotation() : static_cast<float>(FindUserHeading());
     const Vector3 movementSinceStart =
-        FromEuler({0, heading - MainCamera().Heading(), 0}) * (phonePosition - _pathStart->PositionWithoutJumps);
+        FromEuler({0, userHeading - MainCamera().Heading(), 0}) * (phonePosition - _pathStart->PositionWithoutJumps);
     CentreMap(*_mapPositionController, Controller->RectTransformer(),
               _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(movementSinceStart.z, movementSinceStart.x, 0,
                                                                         _pathStart->MapCentre.Latitude));
@@ -220,18 +222,19 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate phonePosition = PhonePosition(fix);
-  const double fixDistance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), phonePosition);
+  const double distanceFromMapCentre =
+      GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), phonePosition);
   const auto& phoneLocator = SingletonOf<PhoneLocator>();
   const double maxReceiverDistance = phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_LINK_METRES : 0;
   const bool isFixFarAway =
       CanLocatePhone(fix) &&
-      fixDistance > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
-  if (!isFixFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
+      distanceFromMapCentre > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
+  if (!isFixFarAway && (_isUserPositionKnown || _isPositionBetterThanFix)) return;
   // reads the compass for each fix, because the compass may need some seconds to start
-  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPositionOnMap(phonePosition, heading, CanLocatePhone(fix));
+  const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  ShowPositionOnMap(phonePosition, compassHeading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
-    Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
+    Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, compassHeading});
 }
 
 // ---- the map ----
@@ -297,23 +300,24 @@ Routine MobileCalibrationManager::NotifyWhenTrackingWorks() {
 // Moves the map to the fix. Without a fix, moves it to the estimated position, and the next fix may move it again.
 void MobileCalibrationManager::GpsButtonClicked() {
   if (!IsMapShown()) return;
-  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   const GnssData fix = _gnssManager->ReadGnss();
   if (fix.IsValid()) {
     _isMapTouched = true;
-    return ShowPositionOnMap(PhonePosition(fix), heading, CanLocatePhone(fix));
+    return ShowPositionOnMap(PhonePosition(fix), compassHeading, CanLocatePhone(fix));
   }
-  const LocationEstimate estimate = LocateUser();
-  ShowPositionOnMap(estimate.Position.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
+  const LocationEstimate locationEstimate = LocateUser();
+  ShowPositionOnMap(locationEstimate.Position.IgnoreAltitude(), compassHeading,
+                    locationEstimate.Source != LocationSource::None);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
-  const auto position = FindCompanyLocation();
-  if (!position) return;
+  const auto companyLocation = FindCompanyLocation();
+  if (!companyLocation) return;
   _isMapTouched = true;
-  _isPositionKnown = _isPositionBetterThanFix = false;
+  _isUserPositionKnown = _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
-  MoveMapTo(*position, 0);
+  MoveMapTo(*companyLocation, 0);
   ShowApproximatePosition(_currentApproximateCoordinates);
 }
 
@@ -325,10 +329,11 @@ bool MobileCalibrationManager::IsMapShown() const {
   return _fsm.IsInState(State::MapPositionCalibration) || _fsm.IsInState(State::PlomDirectionCalibration);
 }
 
-void MobileCalibrationManager::ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isPositionKnown) {
+void MobileCalibrationManager::ShowPositionOnMap(const GeoCoordinate& position, float azimuth,
+                                                 bool isUserPositionKnown) {
   MoveMapTo(position, azimuth);
   ShowApproximatePosition(position);
-  _isPositionKnown = isPositionKnown;
+  _isUserPositionKnown = isUserPositionKnown;
   _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
@@ -378,7 +383,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
 void MobileCalibrationManager::FinishWithWalkResult(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
   _positionAfterWalk = PhonePosition(fix, azimuth);
-  _isPositionKnown = true;
+  _isUserPositionKnown = true;
   CalibrationFinished();
 }
 
@@ -397,7 +402,7 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionReliable = _isPositionKnown || IsPositionConfirmedByFix(),
+                        .IsPositionReliable = _isUserPositionKnown || IsPositionConfirmedByFix(),
                         .IsHeadingReliable = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }
@@ -419,8 +424,8 @@ void MobileCalibrationManager::FinishCalibration() {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
                              {{"location", ToText(result.GnssData.Location)},
                               {"azimuth", Format("{0:0.000}", result.GnssData.Azimuth)},
-                              {"userPosition", TextOf(result.UserPosition)},
-                              {"userRotation", TextOf(result.UserRotation)},
+                              {"userPosition", VectorText(result.UserPosition)},
+                              {"userRotation", VectorText(result.UserRotation)},
                               {"gnssModeValue", std::to_string(static_cast<int>(gnssMode))},
                               {"gnssMode", ToText(gnssMode)}});
 }

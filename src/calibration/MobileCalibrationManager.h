@@ -91,12 +91,12 @@ class MobileCalibrationManager : public Component {
 
   void SendStartTelemetry(const GeoCoordinate& position);
   void ShowStartPosition(const GeoCoordinate& position, float azimuth);
-  Routine MoveMapWithFixes();
+  Routine MoveMapToBetterFixes();
   Routine MoveMapWithUser();
   void MoveMapToFix(const GnssData& fix);
   void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;
-  void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
+  void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isUserPositionKnown);
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void ShowApproximatePosition(const GeoCoordinate& position);
@@ -126,9 +126,9 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;         // converts coordinates of the current map
   GeoCoordinate _currentApproximateCoordinates;  // centre of the circle on the map
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;     // by a gesture or a button. If true, MoveMapWithFixes() does not move the map
-  bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
-  // true if the map's centre comes from the scene or the user. Then, MoveMapWithFixes() ignores fixes near the centre
+  bool _isMapTouched = false;         // by a gesture or a button. If true, MoveMapToBetterFixes() does not move the map
+  bool _isUserPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
+  // true if the map's centre comes from the scene or the user. Then, MoveMapToBetterFixes() ignores nearby fixes
   bool _isPositionBetterThanFix = false;
   struct PathStart {
     GeoCoordinate MapCentre;

@@ -42,7 +42,8 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const WalkDirectionState& State() const { return _state; }
 
  private:
-  static Routine RepeatAction(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(), double seconds);
+  static Routine CallRepeatedly(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(),
+                                double seconds);
   void Detect();
   bool AddSamples(const GnssData& fix);
   void LogStateInfo();
@@ -53,7 +54,7 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const LogPtr _log;
   inline static double _bearingErrorLimit = WalkDirectionState::BEARING_ERROR_LIMIT;
   WalkDirectionState _state;
-  std::vector<RoutineHandle> _routines;
+  std::vector<RoutineHandle> _detectionRoutines;
 };
 
 }  // namespace plom

@@ -9,7 +9,7 @@ constexpr std::size_t QUEUE_MAX_LENGTH = 400;
 constexpr double CAMERA_HERTZ = 40;
 constexpr double POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ = 10;
 constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees; nearer positions do not count as new
-constexpr double MAX_TIME_SPAN_SECONDS = 10;    // of DetectedPositionTimes
+constexpr double MAX_SAMPLE_AGE_SECONDS = 10;   // of DetectedPositionTimes
 constexpr int MIN_WALK_DISTANCE = 3;            // metres
 
 // Returns the number of samples in ten seconds. In this time, a user walks about ten metres. Rounds halves to even.
@@ -48,10 +48,10 @@ float From360To180(float angle) { return angle < 180 ? angle : angle - 360; }
 }  // namespace
 
 WalkDirectionState::WalkDirectionState()
-    : StartDetection(CurrentClock().UtcNow()), _startedAt(CurrentClock().MonotonicSeconds()) {}
+    : StartDetection(CurrentClock().UtcNow()), _detectionStartedAt(CurrentClock().MonotonicSeconds()) {}
 
 UtcTime WalkDirectionState::Now() const {
-  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _startedAt);
+  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _detectionStartedAt);
 }
 
 int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const {
@@ -61,9 +61,9 @@ int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const 
 void WalkDirectionState::AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition) {
   const GeoCoordinate lastPosition = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
   if (DistanceInDegrees(lastPosition, geoPosition) < VALID_POSITION_OFFSET) return;
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
-  AddToQueue(GeoPositions, geoPosition, capacity);
-  AddToQueue(LocalPositions, localPosition, capacity);
+  const std::size_t queueCapacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
+  AddToQueue(GeoPositions, geoPosition, queueCapacity);
+  AddToQueue(LocalPositions, localPosition, queueCapacity);
 }
 
 void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
@@ -72,10 +72,10 @@ void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
 }
 
 void WalkDirectionState::AddTimeDetectedPosition(UtcTime time) {
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
-  const bool isQueueFull = capacity <= DetectedPositionTimes.size();
+  const std::size_t queueCapacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
+  const bool isQueueFull = queueCapacity <= DetectedPositionTimes.size();
   if (isQueueFull ||
-      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= MAX_TIME_SPAN_SECONDS))
+      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= MAX_SAMPLE_AGE_SECONDS))
     DetectedPositionTimes.pop_front();
   DetectedPositionTimes.push_back(time);
 }
@@ -126,13 +126,13 @@ void WalkDirectionState::Update(const DirectionDetectorMath::Result& bearing,
   Azimuth = Bearing + (double(LastCameraDirection) - CameraBearing);
 
   const auto walkedPositions = GetRangeElements(LocalPositions);
-  const double distance = Vector2d::Distance(walkedPositions.front(), walkedPositions.back());
+  const double walkedDistance = Vector2d::Distance(walkedPositions.front(), walkedPositions.back());
   if (std::isnan(Bearing))
     SetInvalid("Bearing is NaN");
   else if (std::isinf(Bearing))
     SetInvalid("Bearing is Infinity");
-  else if (distance < MIN_WALK_DISTANCE)
-    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", MIN_WALK_DISTANCE, distance));
+  else if (walkedDistance < MIN_WALK_DISTANCE)
+    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", MIN_WALK_DISTANCE, walkedDistance));
   else if (!(WorstAccuracy() < bearingErrorLimit))
     SetInvalid(Format("Bearing accuracy too big {0}, should be less then {1}", WorstAccuracy(), bearingErrorLimit));
 }

@@ -85,7 +85,7 @@ struct WalkDirectionState {
   int GetCountElementsForProcessing(std::size_t length) const;
 
  private:
-  double _startedAt;  // time of StartDetection, in monotonic seconds
+  double _detectionStartedAt;  // time of StartDetection, in monotonic seconds
 };
 PLOM_DESCRIBE(WalkDirectionState, IsValid, GnssDeviceId, GnssDeviceName, HorizontalAccuracy, FixMode, InvalidReason,
               Azimuth, Bearing, BearingError, BearingDistanceRms, BearingSigmaError, BearingAccuracy, BearingQuality,

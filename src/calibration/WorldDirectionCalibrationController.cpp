@@ -112,19 +112,19 @@ void WorldDirectionCalibrationController::OfferRetry() {
 }
 
 void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
-  const auto& newControls = isPortrait ? PortraitControls : LandscapeControls;
-  if (newControls == _currentOrientationUi) return;
+  const auto& controlsToShow = isPortrait ? PortraitControls : LandscapeControls;
+  if (controlsToShow == _currentOrientationUi) return;
   if (_currentOrientationUi) {
     _currentOrientationUi->Object().SetActive(false);
-    newControls->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
-    newControls->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
+    controlsToShow->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
+    controlsToShow->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
     const bool isWarningShown = _currentOrientationUi->IsWarningHintActive();
     const float warningSecondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
-    isWarningShown ? newControls->BadAccuracyHint->Show(warningSecondsLeft)
-                   : static_cast<void>(newControls->BadAccuracyHint->Hide());
+    isWarningShown ? controlsToShow->BadAccuracyHint->Show(warningSecondsLeft)
+                   : static_cast<void>(controlsToShow->BadAccuracyHint->Hide());
   }
-  _currentOrientationUi = newControls;
-  newControls->Object().SetActive(true);
+  _currentOrientationUi = controlsToShow;
+  controlsToShow->Object().SetActive(true);
 }
 
 void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {

@@ -25,7 +25,7 @@ class WorldDirectionCalibrationController : public Component {
  public:
   static constexpr float LENGTH = 30;              // metres
   static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; if the first fix is less exact, the user is warned
-  static constexpr float WARNING_SECONDS = 8;
+  static constexpr float ACCURACY_WARNING_SECONDS = 8;
 
   Ref<TextGraphic> DebugInfo;  // text of the debug panel
   Ref<TextGraphic> BearingErrorLimitText;
@@ -59,7 +59,7 @@ class WorldDirectionCalibrationController : public Component {
   void FinishDetection(double azimuth, const GnssData& gnssData);
   void OfferRetry();
   void OnDebugInfo();  // shows the detector's state and accuracy
-  void WarnOfPoorAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
+  void WarnOfPoorAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(ACCURACY_WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;

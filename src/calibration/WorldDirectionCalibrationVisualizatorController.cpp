@@ -82,12 +82,12 @@ void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
 }
 
 void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
-  const Vector3 projectedEnd = _camera->WorldToScreen(_endPath);
+  const Vector3 projectedPathEnd = _camera->WorldToScreen(_endPath);
   // For a point behind the camera, WorldToScreen() returns the opposite side of the screen.
-  const Vector2 screenEnd =
-      projectedEnd.z < 0 ? _camera->SizeInPixels() - Vector2(projectedEnd) : Vector2(projectedEnd);
-  const Vector2 direction = screenEnd - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
-  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(direction.y, direction.x)) + 90});
+  const Vector2 pathEndOnScreen =
+      projectedPathEnd.z < 0 ? _camera->SizeInPixels() - Vector2(projectedPathEnd) : Vector2(projectedPathEnd);
+  const Vector2 arrowDirection = pathEndOnScreen - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
+  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(arrowDirection.y, arrowDirection.x)) + 90});
   Arrow2d->Invalidate();
 }
 

@@ -21,9 +21,10 @@ constexpr std::string_view VALIDATION_TIMER = "ValidationTimeoutHandler";
 
 // The fix is at the default location of the active company, or at 0, 0 if that location is unknown.
 GnssData InvalidFixAtCompany() {
-  const auto session = SessionProperties();
+  const auto sessionProperties = SessionProperties();
   std::vector<CompanyPtr> companies;
-  const bool hasCompanies = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
+  const bool hasCompanies =
+      sessionProperties && sessionProperties->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
   const GeoCoordinate location = (hasCompanies ? FindCompanyLocation() : std::nullopt).value_or(GeoCoordinate());
   return GnssData::InvalidData(location.Latitude, location.Longitude);
 }
@@ -46,11 +47,11 @@ GnssManager::GnssManager()
 
 void GnssManager::InitFsm() {
   using M = GnssManager;
-  const auto addStatesForSlot = [this](ProviderSlot slot, State getting, State selecting, State connecting,
-                                       State validating) {
+  const auto addStatesForProvider = [this](ProviderSlot slot, State getting, State selecting, State connecting,
+                                           State validating) {
     _fsm.CreateState(getting).Parent(State::Connecting).Enter([slot](M& manager) {
       manager.CreateProvider(slot);
-      manager.GetDevices();
+      manager.RequestPairedDevices();
     });
     _fsm.CreateState(selecting).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
     _fsm.CreateState(connecting).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
@@ -94,10 +95,10 @@ void GnssManager::InitFsm() {
         manager.ClearFixAndDevice();
         manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
       });
-  addStatesForSlot(ProviderSlot::Main, State::GettingDevicesMainProvider, State::SelectingDeviceMainProvider,
-                   State::ConnectingToDeviceMainProvider, State::ValidationDataMainProvider);
-  addStatesForSlot(ProviderSlot::Spare, State::GettingDevicesSpareProvider, State::SelectingDeviceSpareProvider,
-                   State::ConnectingToDeviceSpareProvider, State::ValidationDataSpareProvider);
+  addStatesForProvider(ProviderSlot::Main, State::GettingDevicesMainProvider, State::SelectingDeviceMainProvider,
+                       State::ConnectingToDeviceMainProvider, State::ValidationDataMainProvider);
+  addStatesForProvider(ProviderSlot::Spare, State::GettingDevicesSpareProvider, State::SelectingDeviceSpareProvider,
+                       State::ConnectingToDeviceSpareProvider, State::ValidationDataSpareProvider);
 
   _fsm.AddTransition(State::Initialization, Event::ConnectingRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connecting, Event::ConnectToGnssByTimeoutRequested, State::GettingDevicesMainProvider);
@@ -111,7 +112,7 @@ void GnssManager::InitFsm() {
   _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
   // If the connection is lost, searches for the devices of the main source again.
   _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);
-  _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
+  _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::SetModeForNextProvider));
 }
 
 void GnssManager::Init(INotificationManager* notificationManager,
@@ -162,22 +163,22 @@ void GnssManager::OnDestroyed() {
 }
 
 GnssStatus GnssManager::GetStatus() const {
-  if (!_connection.Device) return GnssStatus::Disconnected;
-  return IsInternal(*_connection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
+  if (!_sourceConnection.Device) return GnssStatus::Disconnected;
+  return IsInternal(*_sourceConnection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
 }
 
 GnssDeviceInfo GnssManager::GetConnectedDevice() const {
-  return _connection.Device.value_or(GnssDeviceInfo{"None", "None"});
+  return _sourceConnection.Device.value_or(GnssDeviceInfo{"None", "None"});
 }
 
-GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settings.GnssMode : _previousGnssMode; }
+GnssMode GnssManager::GetGnssMode() const { return _isProviderUpToDate ? _settings.GnssMode : _previousGnssMode; }
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requestedSettings = {gnssMode, externalGnssProviderDetails};
-  _isModeMissing = false;
+  _mustWaitForMode = false;
   // Before the first connection, applies the mode at once. An event would come too late if ReadGnss() has just
   // requested a connection: the manager would first connect with the old mode.
-  if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
+  if (_fsm.IsInState(State::Initialization)) return SetModeForNextProvider();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
 
@@ -233,7 +234,7 @@ void GnssManager::SetMeasurementTime(GnssData& data) {
 }
 
 void GnssManager::RequestConnection() {
-  if (_isModeMissing || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectionRequested, true)) return;
+  if (_mustWaitForMode || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectionRequested, true)) return;
   TriggerEvent(Event::ConnectingRequested);
 }
 
@@ -272,42 +273,43 @@ void GnssManager::CreateProvider(ProviderSlot slot) {
   LogThrottled("FSM ACTION Init connection state.");
   LogThrottled(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
                       _settings.ExternalGnssProviderDetails));
-  _areSettingsApplied = true;
+  _isProviderUpToDate = true;
   StopProvider();
   try {
     const auto& factory = slot == ProviderSlot::Main ? _mainFactory : _spareFactory;
     if (!factory) throw std::logic_error("Init should be called before positions are read.");
     auto provider = factory->CreateGnssProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails, this);
     if (!provider) return;
-    _connection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
-    _connection.UsedSlot = slot;
+    _sourceConnection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
+    _sourceConnection.UsedSlot = slot;
   } catch (...) {
-    _log->LogException(std::current_exception());  // without a provider, GetDevices() will trigger FailedToGetDevices
+    // Without a provider, RequestPairedDevices() will trigger FailedToGetDevices.
+    _log->LogException(std::current_exception());
   }
 }
 
 void GnssManager::StopProvider() {
-  const Connection oldConnection = std::exchange(_connection, {});
+  const SourceConnection connectionToStop = std::exchange(_sourceConnection, {});
   _currentGnssData = GnssData::InvalidData(0, 0);  // the fix of the old source is out of date now
-  if (!oldConnection.Provider) return;
+  if (!connectionToStop.Provider) return;
   _log->LogTrace("Stop and dispose");
   try {
-    oldConnection.Provider->StopListenDevice();
+    connectionToStop.Provider->StopListenDevice();
   } catch (...) {
     _log->LogException(std::current_exception());
   }
 }
 
-void GnssManager::GetDevices() {
+void GnssManager::RequestPairedDevices() {
   LogThrottled("FSM ACTION Get Devices.");
-  if (_connection.UsedSlot == ProviderSlot::None) {
+  if (_sourceConnection.UsedSlot == ProviderSlot::None) {
     LogThrottled("None connection slot is used.");
     TriggerEvent(Event::FailedToGetDevices);
     return;
   }
   _pairedDevices.clear();
   try {
-    _connection.Provider->GetGnssDevicesAsync(
+    _sourceConnection.Provider->GetGnssDevicesAsync(
         "",
         [this](const std::vector<GnssDeviceInfo>& devices) {
           _pairedDevices = devices;
@@ -327,8 +329,8 @@ void GnssManager::GetDevices() {
 // Otherwise, a lost connection could lead to a colleague's receiver.
 void GnssManager::SelectDeviceForConnection() {
   LogThrottled("FSM ACTION Select Device For Connection.");
-  if (!_userReceiverId.empty())
-    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _userReceiverId; });
+  if (!_workingReceiverId.empty())
+    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _workingReceiverId; });
   if (_pairedDevices.empty()) {
     LogThrottled("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
@@ -347,7 +349,7 @@ void GnssManager::SelectDeviceForConnection() {
 void GnssManager::ConnectToDevice() {
   LogThrottled("FSM ACTION Connect To Device.");
   try {
-    _connection.Provider->StartListenDeviceAsync(
+    _sourceConnection.Provider->StartListenDeviceAsync(
         _selectedDevice.Id,
         [this](const std::string& deviceName, const std::string& address) {
           _connectedDevice = {address, deviceName};
@@ -371,7 +373,7 @@ void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
   // A device that sends raw data is a receiver, too, even if it has no position yet.
   const bool isDeviceReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();
-  if (isDeviceReceiver && _areSettingsApplied) _userReceiverId = _selectedDevice.Id;
+  if (isDeviceReceiver && _isProviderUpToDate) _workingReceiverId = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_ntpProvider) {
       _ntpProvider->OnFix(data);
@@ -406,7 +408,7 @@ void GnssManager::StartConnectionCheck() {
   const double checkPeriod = _timings.CheckingReconnectionTimeoutSeconds;
   StartTimer(std::string(CONNECTION_CHECK_TIMER), checkPeriod, checkPeriod,
              [this] { TriggerEvent(Event::CheckIfReconnectingRequiredRequested); });
-  _connection.Device = _connectedDevice;
+  _sourceConnection.Device = _connectedDevice;
 }
 
 void GnssManager::StopConnectionCheck() {
@@ -424,20 +426,20 @@ void GnssManager::NotifyAboutConnection() {
 void GnssManager::ClearFixAndDevice() {
   LogThrottled("FSM ACTION Mark data as invalid.");
   _currentGnssData = GnssData::InvalidData(0, 0);
-  _connection.Device.reset();
+  _sourceConnection.Device.reset();
 }
 
 void GnssManager::ReconnectIfRequired() {
   LogThrottled("FSM ACTION Check if reconnection required.");
-  const bool isMainSlot = _connection.UsedSlot == ProviderSlot::Main;
+  const bool usesMainProvider = _sourceConnection.UsedSlot == ProviderSlot::Main;
   const double secondsWithoutFix = std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastEventAt,
                                             Engine::Current().SecondsInForeground());
   const bool isFixOverdue = secondsWithoutFix > _timings.DataValidationTimeoutSeconds;
-  if (!_areSettingsApplied)
+  if (!_isProviderUpToDate)
     TriggerEvent(Event::ReconnectionToMainRequested);
-  else if (isFixOverdue && isMainSlot)
+  else if (isFixOverdue && usesMainProvider)
     TriggerEvent(Event::ReconnectionToSpareRequested);
-  else if (!isMainSlot)
+  else if (!usesMainProvider)
     TriggerEvent(Event::ReconnectionToMainRequested);
 }
 
@@ -453,14 +455,14 @@ void GnssManager::LogInvalidData() {
   LogThrottled("Data isn't valid.");
 }
 
-void GnssManager::ApplyRequestedMode() {
+void GnssManager::SetModeForNextProvider() {
   _logThrottle = {};
   LogThrottled("FSM ACTION Change gnss mode.");
   _timings = Timings();
-  if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
-  if (_requestedSettings != _settings) _userReceiverId.clear();
+  if (_isProviderUpToDate) _previousGnssMode = _settings.GnssMode;
+  if (_requestedSettings != _settings) _workingReceiverId.clear();
   _settings = _requestedSettings;
-  _areSettingsApplied = false;
+  _isProviderUpToDate = false;
 }
 
 }  // namespace plom

@@ -64,7 +64,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
   // user has not chosen.
-  void RequireModeBeforeConnection() { _isModeMissing = true; }
+  void RequireModeBeforeConnection() { _mustWaitForMode = true; }
   // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
   // fix may show that the phone's clock is wrong.
   void SetNtpProvider(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
@@ -102,7 +102,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
     int WaitValidDataForSeconds = 7;
   };
   enum class ProviderSlot { None, Main, Spare };
-  struct Connection {
+  struct SourceConnection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // null if UsedSlot is None
     std::optional<GnssDeviceInfo> Device;     // the connected device; empty until it has sent a valid fix
@@ -125,7 +125,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   // Actions of the state machine.
   void PlanReconnection();
   void CreateProvider(ProviderSlot slot);
-  void GetDevices();
+  void RequestPairedDevices();
   void SelectDeviceForConnection();
   void ConnectToDevice();
   void StartValidationTimeout();
@@ -138,7 +138,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void ReconnectIfRequired();  // after a change of the mode, without new fixes, or to leave the spare source
   void PublishValidFix();
   void LogInvalidData();
-  void ApplyRequestedMode();
+  void SetModeForNextProvider();
 
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
   void StopProvider();
@@ -152,7 +152,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   const LogPtr _log;
   FailureLogThrottle _logThrottle;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
-  bool _isModeMissing = false;  // if true, the manager does not connect before ChangeGnssMode()
+  bool _mustWaitForMode = false;  // if true, the manager does not connect before ChangeGnssMode()
   bool _isConnectionRequested = false;
 
   Ref<INotificationManager> _notificationManager;
@@ -163,14 +163,14 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
 
   Settings _requestedSettings;      // from the last ChangeGnssMode()
   Settings _settings;               // for the next provider
-  bool _areSettingsApplied = true;  // false from a change of the mode until the next provider is created
-  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider while _areSettingsApplied is false
+  bool _isProviderUpToDate = true;  // false from a change of the mode until the next provider is created
+  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider while _isProviderUpToDate is false
   Timings _timings;
 
-  Connection _connection;
+  SourceConnection _sourceConnection;
   std::vector<GnssDeviceInfo> _pairedDevices;
   std::size_t _nextDeviceIndex = 0;  // of the device to try next; wraps round at _pairedDevices.size()
-  std::string _userReceiverId;       // the first device that has sent data with _settings; no other device is tried
+  std::string _workingReceiverId;    // the first device that has sent data with _settings; no other device is tried
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // name and id that the provider has reported
   DataBuffer _validDataBuffer;

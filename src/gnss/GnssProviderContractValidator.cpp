@@ -12,7 +12,7 @@ namespace {
 // Calls the provider. Passes on std::invalid_argument, which is the caller's fault. Replaces all other exceptions by a
 // std::runtime_error with errorText.
 template <class Operation>
-void CallProvider(const char* errorText, Operation operation) {
+void CallAndWrapExceptions(const char* errorText, Operation operation) {
   try {
     operation();
   } catch (const std::invalid_argument&) {
@@ -48,7 +48,7 @@ void GnssProviderContractValidator::GetGnssDevicesAsync(const std::string& devic
                                                         GnssDevicesCallback successCallback,
                                                         GnssErrorCallback errorCallback) {
   const auto isRequestFinished = std::make_shared<bool>(false);
-  CallProvider(
+  CallAndWrapExceptions(
       "GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
         _provider->GetGnssDevicesAsync(deviceNamePattern, LimitToOneCall(isRequestFinished, std::move(successCallback)),
                                        LimitToOneCall(isRequestFinished, std::move(errorCallback)));
@@ -63,7 +63,7 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
   if (dataReceivedCallback)
     dataReceivedCallback = _callbackGate.Wrap(
         [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
-  CallProvider(
+  CallAndWrapExceptions(
       "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
         _provider->StartListenDeviceAsync(deviceId, LimitToOneCall(isSuccessReported, std::move(successCallback)),
                                           LimitToOneCall(isErrorReported, std::move(errorCallback)),

@@ -19,9 +19,9 @@ HeightDetector::HeightDetector(HeightQuery requestHeight, Component* host, int t
 }
 
 RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
-  if (!IsSignedIn()) return GetLastHeight(_lastHeight);
+  if (!IsSignedIn()) return YieldCachedHeight(_cachedHeight);
   if (!CanReuseRequest(location)) StartRequest(location);
-  return WaitForHeight(_lastHeight, _lastRequest->HeightTask, _timeoutSeconds, _log, _heightKind);
+  return WaitForHeight(_cachedHeight, _lastRequest->HeightTask, _timeoutSeconds, _log, _heightKind);
 }
 
 // True if the last request was for a place less than 10 m away. If this request has failed, returns false after ten
@@ -36,31 +36,32 @@ bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
 void HeightDetector::StartRequest(const GeoCoordinate& location) {
   const int requestNumber = _lastRequest ? _lastRequest->RequestNumber + 1 : 1;
   _lastRequest = std::make_shared<Request>(Request{location, _requestHeight(location), requestNumber});
-  _lastRequest->HeightTask.ContinueWith([weakRequest = std::weak_ptr(_lastRequest), lastHeight = _lastHeight,
+  _lastRequest->HeightTask.ContinueWith([weakRequest = std::weak_ptr(_lastRequest), cachedHeight = _cachedHeight,
                                          requestNumber, log = _log,
                                          logThrottle = _logThrottle](const Task<float>& heightTask) {
     if (heightTask.IsFaulted()) {
       if (logThrottle->ShouldLog(MessageOf(heightTask.Exception()))) log->LogException(heightTask.Exception());
       if (const auto failedRequest = weakRequest.lock()) failedRequest->FailedAt = CurrentClock().MonotonicSeconds();
-    } else if (!heightTask.IsCanceled() && requestNumber > lastHeight->RequestNumber) {
-      *lastHeight = {requestNumber, heightTask.Result()};
+    } else if (!heightTask.IsCanceled() && requestNumber > cachedHeight->RequestNumber) {
+      *cachedHeight = {requestNumber, heightTask.Result()};
     }
   });
   RunCoroutine(_lastRequest->HeightTask, *_host);
 }
 
-RoutineOf<double> HeightDetector::GetLastHeight(std::shared_ptr<const Height> lastHeight) {
-  co_yield lastHeight->Metres;
+RoutineOf<double> HeightDetector::YieldCachedHeight(std::shared_ptr<const Height> cachedHeight) {
+  co_yield cachedHeight->Metres;
 }
 
-RoutineOf<double> HeightDetector::WaitForHeight(std::shared_ptr<const Height> lastHeight, Task<float> heightTask,
+RoutineOf<double> HeightDetector::WaitForHeight(std::shared_ptr<const Height> cachedHeight, Task<float> heightTask,
                                                 int timeoutSeconds, LogPtr log, std::string heightKind) {
-  const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-  while (lastHeight->RequestNumber == 0 && !heightTask.IsCompleted() && CurrentClock().MonotonicSeconds() < deadline)
+  const double stopWaitingAt = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+  while (cachedHeight->RequestNumber == 0 && !heightTask.IsCompleted() &&
+         CurrentClock().MonotonicSeconds() < stopWaitingAt)
     co_yield NextFrame{};
-  if (lastHeight->RequestNumber == 0)
+  if (cachedHeight->RequestNumber == 0)
     log->LogTraceFormat("Get {0} {1}.", heightKind, heightTask.IsCompleted() ? "failed" : "height time out");
-  co_yield lastHeight->Metres;
+  co_yield cachedHeight->Metres;
 }
 
 }  // namespace plom

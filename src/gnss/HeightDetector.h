@@ -36,8 +36,8 @@ class HeightDetector {
   };
   bool CanReuseRequest(const GeoCoordinate& location) const;
   void StartRequest(const GeoCoordinate& location);
-  static RoutineOf<double> GetLastHeight(std::shared_ptr<const Height> lastHeight);
-  static RoutineOf<double> WaitForHeight(std::shared_ptr<const Height> lastHeight, Task<float> heightTask,
+  static RoutineOf<double> YieldCachedHeight(std::shared_ptr<const Height> cachedHeight);
+  static RoutineOf<double> WaitForHeight(std::shared_ptr<const Height> cachedHeight, Task<float> heightTask,
                                          int timeoutSeconds, LogPtr log, std::string heightKind);
 
   const HeightQuery _requestHeight;
@@ -47,7 +47,7 @@ class HeightDetector {
   const std::string _heightKind;
   const std::shared_ptr<FailureLogThrottle> _logThrottle = std::make_shared<FailureLogThrottle>();
   std::shared_ptr<Request> _lastRequest;
-  const std::shared_ptr<Height> _lastHeight = std::make_shared<Height>();  // shared with the routines that wait for it
+  const std::shared_ptr<Height> _cachedHeight = std::make_shared<Height>();  // shared with the waiting routines
 };
 
 }  // namespace plom

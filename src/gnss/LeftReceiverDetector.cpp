@@ -9,13 +9,13 @@ namespace {
 // How far phone and receiver have moved between two samples, without directions: the scene's heading may be wrong.
 struct Movement {
   Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
-      : PhoneDistance(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
-                                 to.PhonePose.Position.z - from.PhonePose.Position.z)),
-        ReceiverDistance(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
+      : MetresMovedByPhone(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
+                                      to.PhonePose.Position.z - from.PhonePose.Position.z)),
+        MetresMovedByReceiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
         MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
   // Minimum distance between phone and receiver, if both were together at the start.
-  double MinDistanceApart() const { return std::abs(PhoneDistance - ReceiverDistance); }
-  double PhoneDistance, ReceiverDistance, MaxError;  // metres
+  double MinDistanceApart() const { return std::abs(MetresMovedByPhone - MetresMovedByReceiver); }
+  double MetresMovedByPhone, MetresMovedByReceiver, MaxError;  // metres
 };
 
 bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
@@ -26,7 +26,7 @@ bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
 
 // Sets the state to WithUser if the receiver has moved farther than its connection reaches. Then the user must have
 // come along, for example by car.
-void LeftReceiverDetector::CheckLinkRange(const GnssData& fix) {
+void LeftReceiverDetector::UpdateByLinkRange(const GnssData& fix) {
   const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
   if (GpsUtils::GetDistance(_linkRangeCentre, receiverPosition) > MAX_LINK_METRES + 2 * MaxFixError(fix)) {
     _state = State::WithUser;
@@ -46,33 +46,38 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
   // first fix would hide movements.
   if (IsMuchMoreAccurate(newSample.Fix, _stepStartSample.Fix)) _stepStartSample = newSample;
   const Movement stepMovement(_stepStartSample, newSample), totalMovement(_referenceSample, newSample);
-  const bool canBeNearUser = totalMovement.MinDistanceApart() <
-                             MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneDistance;
-  if (stepMovement.ReceiverDistance < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
+  const bool canBeNearUser = totalMovement.MinDistanceApart() < MAX_CARRIED_METRES + totalMovement.MaxError +
+                                                                    TRACKING_DRIFT * totalMovement.MetresMovedByPhone;
+  if (stepMovement.MetresMovedByReceiver <
+      MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
     RestartStepTime(newSample);
-  if (stepMovement.ReceiverDistance > MIN_STEP + stepMovement.MaxError) {
-    const bool movesWithUser = stepMovement.MinDistanceApart() <
-                               std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
-                                        std::max(stepMovement.PhoneDistance, stepMovement.ReceiverDistance) / 2);
-    _drivenMetres =
-        IsDriving(stepMovement.ReceiverDistance, newSample) ? _drivenMetres + stepMovement.ReceiverDistance : 0;
+  if (stepMovement.MetresMovedByReceiver > MIN_STEP + stepMovement.MaxError) {
+    const bool movesWithUser =
+        stepMovement.MinDistanceApart() <
+        std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
+                 std::max(stepMovement.MetresMovedByPhone, stepMovement.MetresMovedByReceiver) / 2);
+    _drivenMetres = IsDriving(stepMovement.MetresMovedByReceiver, newSample)
+                        ? _drivenMetres + stepMovement.MetresMovedByReceiver
+                        : 0;
     _stepStartSample = newSample;
     if (movesWithUser && (canBeNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
     // If the receiver drives and the phone has hardly moved, the user sits in the same vehicle. Then this drive is
     // ignored.
-    if (_drivenMetres > 0 && totalMovement.PhoneDistance < MAX_CARRIED_METRES)
+    if (_drivenMetres > 0 && totalMovement.MetresMovedByPhone < MAX_CARRIED_METRES)
       return SetReferenceAndState(newSample, _referenceState);
   }
   if (_state == State::Left) {
-    if (_referenceState == State::WithUser && std::max(totalMovement.PhoneDistance, totalMovement.ReceiverDistance) <
-                                                  RETURN_TOLERANCE + totalMovement.MaxError)
+    if (_referenceState == State::WithUser &&
+        std::max(totalMovement.MetresMovedByPhone, totalMovement.MetresMovedByReceiver) <
+            RETURN_TOLERANCE + totalMovement.MaxError)
       _state = State::WithUser;
   } else if (!canBeNearUser) {
     _state = State::Left;
   } else if (IsMuchMoreAccurate(newSample.Fix, _referenceSample.Fix)) {
     SetReferenceAndState(newSample, _state);  // from now on, measures movements from this more accurate fix
-  } else if (_state == State::Unknown && totalMovement.PhoneDistance > MAX_WALK_AROUND_POLE + totalMovement.MaxError &&
-             totalMovement.ReceiverDistance < totalMovement.PhoneDistance / 3) {
+  } else if (_state == State::Unknown &&
+             totalMovement.MetresMovedByPhone > MAX_WALK_AROUND_POLE + totalMovement.MaxError &&
+             totalMovement.MetresMovedByReceiver < totalMovement.MetresMovedByPhone / 3) {
     _state = State::Left;
   }
 }

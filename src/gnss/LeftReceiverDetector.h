@@ -26,7 +26,7 @@ class LeftReceiverDetector {
     PositionAndRotationValue PhonePose;  // when the fix was measured
   };
 
-  void CheckLinkRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
+  void UpdateByLinkRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
   // trackedSince: the start of the current period of uninterrupted tracking, in monotonic seconds.
   void Update(const Sample& newSample, double trackedSince);
 

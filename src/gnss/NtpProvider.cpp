@@ -59,8 +59,8 @@ void NtpProvider::OnPause(bool isPaused) {
     _clockOffsetAtPause = UtcMinusMonotonic();
     return;
   }
-  const auto offsetAtPause = std::exchange(_clockOffsetAtPause, std::nullopt);
-  const Duration clockChange = offsetAtPause ? ClockChangeSince(*offsetAtPause) : Duration(0);
+  const auto clockOffsetAtPause = std::exchange(_clockOffsetAtPause, std::nullopt);
+  const Duration clockChange = clockOffsetAtPause ? ClockChangeSince(*clockOffsetAtPause) : Duration(0);
   if (clockChange.count() == 0) return;
   _referenceClockOffset += clockChange;
   _isAverageShiftUncertain = !_serverOffsets.empty();
@@ -73,15 +73,16 @@ void NtpProvider::OnPause(bool isPaused) {
 Routine NtpProvider::MeasureClockOffset() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
-    const Duration offsetAtQuery = UtcMinusMonotonic();
+    const Duration clockOffsetAtQuery = UtcMinusMonotonic();
     const auto query = RunJob([host = settings.NetworkTimeHost, port = settings.NetworkTimePort] {
       return QueryClockOffset(host, static_cast<std::uint16_t>(port));
     });
     co_yield query;
-    if (HasClockChangedSince(offsetAtQuery)) continue;  // the response is wrong if the clock was set during the query
+    // The response is wrong if the clock was set during the query.
+    if (HasClockChangedSince(clockOffsetAtQuery)) continue;
     _nextQueryAt = CurrentClock().MonotonicSeconds() + HandleResponse(*query);
-    const Until untilNextQuery{[this, offsetAtQuery] {
-      return CurrentClock().MonotonicSeconds() >= _nextQueryAt || HasClockChangedSince(offsetAtQuery);
+    const Until untilNextQuery{[this, clockOffsetAtQuery] {
+      return CurrentClock().MonotonicSeconds() >= _nextQueryAt || HasClockChangedSince(clockOffsetAtQuery);
     }};
     co_yield untilNextQuery;
   }
@@ -91,26 +92,27 @@ int NtpProvider::HandleResponse(const Job<Duration>& query) {
   constexpr int FIRST_RECHECK_SECONDS = 2, NEXT_RECHECK_SECONDS = 8;
   int nextQueryDelay = GetDelaySeconds();
   try {
-    const Duration measuredOffset = query.Result(),
-                   steadyOffset = measuredOffset + ClockChangeSince(_referenceClockOffset);
+    const Duration measuredServerOffset = query.Result(),
+                   steadyServerOffset = measuredServerOffset + ClockChangeSince(_referenceClockOffset);
     const auto agreesWithResponse = [&](Duration otherOffset) {
-      return std::chrono::abs(steadyOffset - otherOffset) < MAX_OFFSET_DIFFERENCE;
+      return std::chrono::abs(steadyServerOffset - otherOffset) < MAX_OFFSET_DIFFERENCE;
     };
     const bool isOffsetExpected =
         _serverOffsets.empty() || (!_isAverageShiftUncertain && agreesWithResponse(_averageTimeShift));
     const auto lastRejectedOffset =
-        std::exchange(_rejectedOffset, isOffsetExpected ? std::nullopt : std::optional(steadyOffset));
+        std::exchange(_rejectedOffset, isOffsetExpected ? std::nullopt : std::optional(steadyServerOffset));
     if (isOffsetExpected) {
-      AcceptServerOffset(steadyOffset);
+      AcceptServerOffset(steadyServerOffset);
     } else if (lastRejectedOffset && agreesWithResponse(*lastRejectedOffset)) {
       _rejectedOffset.reset();
       _serverOffsets.clear();
       AcceptServerOffset(*lastRejectedOffset);
-      AcceptServerOffset(steadyOffset);
+      AcceptServerOffset(steadyServerOffset);
     } else {
       nextQueryDelay = lastRejectedOffset ? NEXT_RECHECK_SECONDS : FIRST_RECHECK_SECONDS;
     }
-    _log->LogInfoFormat("Ntp offset is {0}, next delay {1} seconds.", DurationText(measuredOffset), nextQueryDelay);
+    _log->LogInfoFormat("Ntp offset is {0}, next delay {1} seconds.", DurationText(measuredServerOffset),
+                        nextQueryDelay);
   } catch (const std::exception& error) {
     if (dynamic_cast<const SntpProtocolError*>(&error)) nextQueryDelay = MAX_POLL_INTERVAL_SECONDS;
     _log->LogWarningFormat("Ntp call exception with message {0}, next delay {1} seconds", error.what(), nextQueryDelay);

@@ -86,10 +86,10 @@ double PhoneLocator::MaxPhoneMovementInLast(double seconds) const {
 // - in the last 3 s, because a fix without a timestamp may arrive 3 s late
 // - since the fix first arrived, because the phone may repeat its last fix, for example below a bridge
 double PhoneLocator::MaxUserMovementSince(const GnssData& fix) const {
-  constexpr double MAX_FIX_DELAY = 3;      // seconds
-  constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
+  constexpr double MAX_FIX_DELAY = 3;             // seconds
+  constexpr double SPEED_TOLERANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return DISTANCE_FACTOR * MaxPhoneMovementInLast(MAX_FIX_DELAY) +
+  return SPEED_TOLERANCE_FACTOR * MaxPhoneMovementInLast(MAX_FIX_DELAY) +
          glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phonePositionAtLastFix));
 }
 
@@ -124,12 +124,12 @@ bool PhoneLocator::IsReceiverLeftBehind() const {
 void PhoneLocator::OnLocationConfirmed(const GeoCoordinate& userPosition) {
   _confirmedComparison = {.FarReceiverPosition = LatestComparison().FarReceiverPosition};
   _previewComparison.reset();
-  CompareReceiverWith(userPosition);
+  CompareReceiverPositionWith(userPosition);
 }
 
 void PhoneLocator::OnLocationPreviewed(const GeoCoordinate& userPosition) {
   _previewComparison = ReceiverComparison{.FarReceiverPosition = LatestComparison().FarReceiverPosition};
-  CompareReceiverWith(userPosition);
+  CompareReceiverPositionWith(userPosition);
 }
 
 void PhoneLocator::OnPreviewCancelled() {
@@ -138,7 +138,7 @@ void PhoneLocator::OnPreviewCancelled() {
   _confirmedComparison.IsFinished = false;
 }
 
-void PhoneLocator::CompareReceiverWith(const GeoCoordinate& userPosition) {
+void PhoneLocator::CompareReceiverPositionWith(const GeoCoordinate& userPosition) {
   if (LatestComparison().IsFinished || !UsesExternalReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected)
     return;
   const GnssData fix = _gnssManager->ReadGnss();
@@ -180,7 +180,7 @@ void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
 void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
   constexpr double MAX_FIX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
-  _leftReceiverDetector.CheckLinkRange(fix);
+  _leftReceiverDetector.UpdateByLinkRange(fix);
   const auto phonePose = PhonePoseAt(fix);
   if (phonePose && fix.MeasuredAt > std::max(PhonePathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_FIX_AGE))
     _leftReceiverDetector.Update({fix, *phonePose}, SingletonOf<TrackingWatch>().TrackedSince());

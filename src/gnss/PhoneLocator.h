@@ -46,7 +46,7 @@ class PhoneLocator : public Component {
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
   // Call this regularly. Repeats the comparison of OnLocationConfirmed() if the receiver had no valid fix then, if
   // another receiver has connected since, or after OnPreviewCancelled().
-  void CompareReceiverWith(const GeoCoordinate& userPosition);
+  void CompareReceiverPositionWith(const GeoCoordinate& userPosition);
   // Like OnLocationConfirmed(), for a position that the user is still choosing on the map.
   void OnLocationPreviewed(const GeoCoordinate& userPosition);
   void OnPreviewCancelled();

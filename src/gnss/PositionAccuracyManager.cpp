@@ -112,7 +112,7 @@ void PositionAccuracyManager::OnNewFix(const GnssData& fix) {
 void PositionAccuracyManager::MeasureDistanceWithoutFix() {
   constexpr double MIN_WALKED_STEP = 2;  // metres; ignores movements of the hand
   if (_wasPositionEverReliable && !_isPositionUncertain && !HasSceneDrifted())
-    _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
+    _phoneLocator->CompareReceiverPositionWith(_userLocationManager->GetUserLocation());
   // In the mode ExternalOnly, the scene stays at the receiver. So if the receiver was left behind, the user's position
   // in the scene is uncertain.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
@@ -136,15 +136,15 @@ void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
 
 void PositionAccuracyManager::AccuracyProcessing() {
   constexpr std::size_t REQUIRED_SIZE = 10;
-  const auto session = SessionProperties();
+  const auto sessionProperties = SessionProperties();
   Guid companyId;
   CompanyPtr company;
-  if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
-      !session->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsTrackingLost())
+  if (!_gnssManager || !sessionProperties || !sessionProperties->TryGetProperty("ActiveCompanyId", companyId) ||
+      !sessionProperties->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsTrackingLost())
     return;
   if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->MustIgnoreReceiver()) return DiscardRatings(*company);
   const GnssData fix = _gnssManager->ReadGnss();
-  const AccuracyState rating = RateFix(fix, *company);
+  const AccuracyState rating = RateSceneByFix(fix, *company);
   // A fix that matches the scene confirms the scene's position. Exceptions:
   // - The fix was measured before the last interruption of tracking.
   // - The scene's position has never been reliable. Then calibration may have placed the scene by this fix.
@@ -167,7 +167,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
 void PositionAccuracyManager::DiscardRatings(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
   if (!_phoneLocator->MustIgnoreReceiver() && HasSceneDrifted() &&
-      RateFix(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
+      RateSceneByFix(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else
     ResetAccuracy();
@@ -193,7 +193,7 @@ void PositionAccuracyManager::UpdateState() {
     SetPositionState(mostFrequentState);
 }
 
-AccuracyState PositionAccuracyManager::RateFix(const GnssData& gnssData, const CompanyViewModel& company) const {
+AccuracyState PositionAccuracyManager::RateSceneByFix(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficientAccuracy = company.SufficientAccuracy, allowedError = company.AllowedAccuracyCalculationError;
   if (!gnssData.IsValid()) {

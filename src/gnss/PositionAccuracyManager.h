@@ -62,7 +62,7 @@ class PositionAccuracyManager : public Component {
   void AccuracyProcessing();
   void DiscardRatings(const CompanyViewModel& company);  // called while the receiver is probably not with the user
   void UpdateState();
-  AccuracyState RateFix(const GnssData& gnssData, const CompanyViewModel& company) const;
+  AccuracyState RateSceneByFix(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;
   Ref<GnssManager> _gnssManager;

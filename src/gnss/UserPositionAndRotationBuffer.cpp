@@ -20,7 +20,7 @@ UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpPr
 void UserPositionAndRotationBuffer::StartBuffering() {
   constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
   if (!_host) return;
-  _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
+  _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakePoseSample(); });
 }
 
 void UserPositionAndRotationBuffer::StopBuffering() {
@@ -34,7 +34,7 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
           {_trackingWatch->PositionWithoutJumps(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
-void UserPositionAndRotationBuffer::TakeSample() {
+void UserPositionAndRotationBuffer::TakePoseSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
   const double trackedSince = _trackingWatch->TrackedSince();
   if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsTracking())

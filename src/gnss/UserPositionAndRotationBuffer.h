@@ -35,7 +35,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   PoseSample GetCurrentValue() const override;
 
  private:
-  void TakeSample();
+  void TakePoseSample();
   void AdjustSampleTimes();
 
   struct SamplingHost : Component {  // runs the timer that takes the samples

@@ -45,21 +45,22 @@ WalkedTrack PairWithCameraPoses(std::vector<GnssPathNode> nodes, const ITimeMach
                                 DirectionUpdateStages& stageTimes) {
   SetLocalPositions(nodes);
   stageTimes.GnssPathCreatedTime = Now();
-  WalkedTrack track;
+  WalkedTrack walkedTrack;
   for (const GnssPathNode& node : nodes) {
-    const auto pose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
-    if (!pose) continue;
-    track.Nodes.push_back(node);
-    track.Scene.push_back(antennaOffsetDetector.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Heading));
-    track.Rotations.push_back(pose->Rotation);
-    track.Headings.push_back(pose->Heading);
+    const auto cameraPose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
+    if (!cameraPose) continue;
+    walkedTrack.Nodes.push_back(node);
+    walkedTrack.ScenePath.push_back(
+        antennaOffsetDetector.ApplyOffsetToTheDevice(ToVector2d(cameraPose->Position), cameraPose->Heading));
+    walkedTrack.CameraRotations.push_back(cameraPose->Rotation);
+    walkedTrack.CameraHeadings.push_back(cameraPose->Heading);
   }
   stageTimes.ScenePathValuesCreated = stageTimes.PathCountNormalized = Now();
-  if (track.Nodes.empty()) return track;
-  const Vector2d shift = track.Nodes.back().Position - track.Scene.back();
-  for (const Vector2d& point : track.Scene) track.SceneAligned.push_back(point + shift);
+  if (walkedTrack.Nodes.empty()) return walkedTrack;
+  const Vector2d alignmentShift = walkedTrack.Nodes.back().Position - walkedTrack.ScenePath.back();
+  for (const Vector2d& point : walkedTrack.ScenePath) walkedTrack.ScenePathAligned.push_back(point + alignmentShift);
   stageTimes.PathAligned = Now();
-  return track;
+  return walkedTrack;
 }
 
 }  // namespace
@@ -82,7 +83,7 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
 void DirectionCorrector::Update(const GnssData& gnssData) {
   const UtcTime now = _ntpProvider->ToNetworkTime(Now()), fixTime = EstimateFixTime(gnssData, *_ntpProvider);
   const Vector2d antennaOffset = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
-  if (!antennaOffset.Equals(std::exchange(_antennaOffset, antennaOffset))) ResetPath();
+  if (!antennaOffset.Equals(std::exchange(_antennaOffset, antennaOffset))) ResetGnssPath();
   if (fixTime < _pathStartTime) return;
   _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
                        .FixTime = fixTime,
@@ -94,23 +95,23 @@ void DirectionCorrector::Update(const GnssData& gnssData) {
   while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldestFixTime) _gnssPath.pop_front();
 }
 
-void DirectionCorrector::ResetPath() {
+void DirectionCorrector::ResetGnssPath() {
   _gnssPath.clear();
   _pathStartTime = _ntpProvider->ToNetworkTime(Now());
 }
 
 bool DirectionCorrector::IsAttemptDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const {
-  const float interval = _lastAttempt.HasRotatedScene ? successTiming : timing;
-  return CurrentClock().MonotonicSeconds() > _lastAttempt.MonotonicSeconds + interval ||
-         (isDistanceThresholdEnabled &&
-          glm::distance(_camera->Position(), _lastAttempt.CameraPosition) > DIRECTION_UPDATE_THRESHOLD_METERS);
+  const float interval = _lastCorrectionAttempt.HasRotatedScene ? successTiming : timing;
+  return CurrentClock().MonotonicSeconds() > _lastCorrectionAttempt.MonotonicSeconds + interval ||
+         (isDistanceThresholdEnabled && glm::distance(_camera->Position(), _lastCorrectionAttempt.CameraPosition) >
+                                            DIRECTION_UPDATE_THRESHOLD_METERS);
 }
 
 void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float successTiming,
                                  bool isDistanceThresholdEnabled, DirectionCorrectionMode mode,
                                  DirectionCorrectionSeverity severity) {
   if (!gnssData.IsValid()) return;
-  const UtcTime startTime = Now();
+  const UtcTime processingStartTime = Now();
   if (!IsAttemptDue(timing, successTiming, isDistanceThresholdEnabled) || _gnssPath.size() < 2) return;
   const Vector3 cameraPosition = _camera->Position();
   if (!MovementDetector::IsDirectionStable(gnssData, _camera->Heading(), *_log, *_ntpProvider, *_timeMachine)) return;
@@ -121,16 +122,16 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
 
   _log->LogInfoFormat("Direction update is called, gnss path nodes {0}", _gnssPath.size());
   DirectionUpdateStages stageTimes;
-  const WalkedTrack track =
+  const WalkedTrack walkedTrack =
       PairWithCameraPoses({_gnssPath.begin(), _gnssPath.end()}, *_timeMachine, *_antennaOffsetDetector, stageTimes);
-  if (track.Nodes.size() < 2)
+  if (walkedTrack.Nodes.size() < 2)
     return _log->LogInfo("Direction correction can't be continued, since we don't have enough gnss/scene points.");
-  std::vector<DirectionUpdatePath> paths = FindPaths(track);
+  std::vector<DirectionUpdatePath> pathCandidates = ComparePathsByLength(walkedTrack);
   stageTimes.PathProcessed = Now();
 
-  DirectionUpdatePath* const bestPath = SelectOptimalPath(paths, severity);
-  const CorrectionAttempt previousAttempt =
-      std::exchange(_lastAttempt, {cameraPosition, CurrentClock().MonotonicSeconds(), Now(), bestPath != nullptr});
+  DirectionUpdatePath* const bestPath = SelectOptimalPath(pathCandidates, severity);
+  const CorrectionAttempt previousAttempt = std::exchange(
+      _lastCorrectionAttempt, {cameraPosition, CurrentClock().MonotonicSeconds(), Now(), bestPath != nullptr});
   float sceneRotation = 0;
   if (bestPath) {
     bestPath->Applied = true;
@@ -150,14 +151,14 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   _lastTelemetryAt = CurrentClock().MonotonicSeconds();
   constexpr std::string_view TIME_FORMAT = "MM/dd/yyyy HH:mm:ss.fff";
   Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_UPDATE_STATE,
-                             {{"StartProcessingTime", FormatTime(startTime, TIME_FORMAT)},
+                             {{"StartProcessingTime", FormatTime(processingStartTime, TIME_FORMAT)},
                               {"EndProcessingTime", FormatTime(Now(), TIME_FORMAT)},
                               {"DebugInfo", ToJson(stageTimes)},
                               {"LastDirectionUpdateTime", FormatTime(previousAttempt.Time, TIME_FORMAT)},
                               {"LastDirectionUpdateCoordinates", ToJson(ToVector2d(previousAttempt.CameraPosition))},
                               {"CurrentSceneCoordinates", ToJson(ToVector2d(cameraPosition))},
                               {"HasApplied", bestPath ? "True" : "False"},
-                              {"Paths", ToJson(paths)},
+                              {"Paths", ToJson(pathCandidates)},
                               {"Mode", std::to_string(static_cast<int>(mode))},
                               {"Severity", std::to_string(static_cast<int>(severity))}});
 }

@@ -26,7 +26,7 @@ class DirectionCorrector {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ResetPath();  // ignores fixes measured before now. Call this if they no longer fit the phone's path
+  void ResetGnssPath();  // ignores fixes measured before now. Call this if they no longer fit the phone's path
   // Tries to correct the heading if it is time for the next attempt:
   // - `timing` seconds after an attempt that failed
   // - `successTiming` seconds after an attempt that rotated the scene
@@ -54,7 +54,7 @@ class DirectionCorrector {
   std::deque<GnssPathNode> _gnssPath;  // fixes of the last 15 s, oldest first; their Position is not set
   Vector2d _antennaOffset;             // from the phone at heading 0, in metres. If it changes, the path starts again
   UtcTime _pathStartTime{};            // network time; older fixes are ignored
-  CorrectionAttempt _lastAttempt;
+  CorrectionAttempt _lastCorrectionAttempt;
   double _lastTelemetryAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 

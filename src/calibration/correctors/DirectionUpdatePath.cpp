@@ -26,12 +26,12 @@ std::vector<T> CopyFromIndex(const std::vector<T>& all, int firstIndex) {
   return {all.begin() + firstIndex, all.end()};
 }
 
-DirectionUpdateState ComparePathsFrom(const WalkedTrack& track, int firstIndex) {
+DirectionUpdateState ComparePathsFromIndex(const WalkedTrack& track, int firstIndex) {
   DirectionUpdateState state;
   state.LocalGnssPath = CopyFromIndex(track.Nodes, firstIndex);
-  state.ScenePath = CopyFromIndex(track.Scene, firstIndex);
-  state.SceneRotations = CopyFromIndex(track.Rotations, firstIndex);
-  state.ScenePathAligned = CopyFromIndex(track.SceneAligned, firstIndex);
+  state.ScenePath = CopyFromIndex(track.ScenePath, firstIndex);
+  state.SceneRotations = CopyFromIndex(track.CameraRotations, firstIndex);
+  state.ScenePathAligned = CopyFromIndex(track.ScenePathAligned, firstIndex);
   std::vector<Vector2d> gnssPositions;
   for (const GnssPathNode& node : state.LocalGnssPath) gnssPositions.push_back(node.Position);
 
@@ -42,18 +42,18 @@ DirectionUpdateState ComparePathsFrom(const WalkedTrack& track, int firstIndex) 
   state.GnssPathVector = gnssStart - gnssEnd;
   state.Angle = SignedAngleBetween(state.GnssPathVector, state.ScenePathVector);
 
-  const Vector2d newestPosition = state.ScenePathAligned.back();
+  const Vector2d newestScenePosition = state.ScenePathAligned.back();
   for (const Vector2d& point : state.ScenePathAligned)
-    state.ScenePathRotated.push_back(newestPosition + RotatedClockwise(point - newestPosition, state.Angle));
+    state.ScenePathRotated.push_back(newestScenePosition + RotatedClockwise(point - newestScenePosition, state.Angle));
 
   const Vector2d gnssOffset = gnssPositions.front() - gnssPositions.back();
   state.GnssDistance = gnssOffset.Magnitude();
-  state.SceneDistance = (state.ScenePathAligned.front() - newestPosition).Magnitude();
+  state.SceneDistance = (state.ScenePathAligned.front() - newestScenePosition).Magnitude();
   const double sumOfAccuracies =
       state.LocalGnssPath.front().HorizontalAccuracy + state.LocalGnssPath.back().HorizontalAccuracy;
   state.AccuracyDegrees = std::atan(sumOfAccuracies / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
   state.DistanceError = (gnssPositions.front() - state.ScenePathRotated.front()).Magnitude();
-  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newestPosition));
+  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newestScenePosition));
 
   state.RmsGnssPointsDistance = CalculateDistanceRms(gnssPositions);
   state.RmsScenePointsDistance = CalculateDistanceRms(state.ScenePathAligned);
@@ -61,7 +61,7 @@ DirectionUpdateState ComparePathsFrom(const WalkedTrack& track, int firstIndex) 
   state.FractionsOfStops = FractionOfStops(state.LocalGnssPath);
   const double movementYaw = DirectionDetectorMath::GetEstimatedBearing(sceneStart, sceneEnd);
   state.FractionOfSideMoves =
-      FractionOfSideMoves(static_cast<float>(movementYaw), CopyFromIndex(track.Headings, firstIndex));
+      FractionOfSideMoves(static_cast<float>(movementYaw), CopyFromIndex(track.CameraHeadings, firstIndex));
   return state;
 }
 
@@ -104,19 +104,19 @@ std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state,
 
 }  // namespace
 
-std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track) {
+std::vector<DirectionUpdatePath> ComparePathsByLength(const WalkedTrack& track) {
   std::vector<DirectionUpdatePath> paths;
   for (const int metres : {10, 7, 5, 3, 2}) paths.push_back({.Distance = metres});
   for (std::size_t i = 0; i < track.Nodes.size(); ++i) {
-    const double metres = (track.Nodes.back().Position - track.Nodes[i].Position).Magnitude();
-    const auto path =
-        std::find_if(paths.begin(), paths.end(), [&](const DirectionUpdatePath& p) { return metres > p.Distance; });
+    const double distanceToNewestNode = (track.Nodes.back().Position - track.Nodes[i].Position).Magnitude();
+    const auto path = std::find_if(paths.begin(), paths.end(),
+                                   [&](const DirectionUpdatePath& p) { return distanceToNewestNode > p.Distance; });
     if (path == paths.end()) continue;
     path->IndexOfFirstNode = static_cast<int>(i);
     path->Initialized = true;
   }
   std::erase_if(paths, [](const DirectionUpdatePath& path) { return !path.Initialized; });
-  for (DirectionUpdatePath& path : paths) path.State = ComparePathsFrom(track, path.IndexOfFirstNode);
+  for (DirectionUpdatePath& path : paths) path.State = ComparePathsFromIndex(track, path.IndexOfFirstNode);
   return paths;
 }
 

@@ -62,18 +62,18 @@ struct DirectionUpdatePath {
 };
 PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstNode, State)
 
-// A complete walk: the fixes, and the camera's pose at the time of each fix. SceneAligned is Scene, moved so that the
-// newest point is at the newest node.
+// A complete walk: the fixes, and the camera's pose at the time of each fix. ScenePathAligned is ScenePath, moved so
+// that its newest point is at the newest node.
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
-  std::vector<Vector2d> Scene;     // positions of the antenna
-  std::vector<Vector3> Rotations;  // Euler angles of the camera
-  std::vector<float> Headings;
-  std::vector<Vector2d> SceneAligned;
+  std::vector<Vector2d> ScenePath;       // positions of the antenna
+  std::vector<Vector3> CameraRotations;  // Euler angles of the camera
+  std::vector<float> CameraHeadings;
+  std::vector<Vector2d> ScenePathAligned;
 };
 
 // Compares both paths over the last part of the walk, in up to five lengths: just over 10, 7, 5, 3 and 2 metres.
-std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
+std::vector<DirectionUpdatePath> ComparePathsByLength(const WalkedTrack& track);
 
 // Returns the reliable path with the smallest angle error, or null. Stores in all other paths why they were rejected.
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity);

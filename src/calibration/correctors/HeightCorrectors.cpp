@@ -11,8 +11,8 @@ namespace {
 
 class LiftHost : public Component {};
 
-constexpr std::ptrdiff_t DIRECTION_COUNT = 8, MAJORITY = 5;  // directions to search for the ground; how many must agree
-constexpr float LEVEL_TOLERANCE = 0.2f;                      // metres; the ground may be uneven
+constexpr std::ptrdiff_t SEARCH_DIRECTION_COUNT = 8, MAJORITY = 5;  // MAJORITY: how many directions must agree
+constexpr float LEVEL_TOLERANCE = 0.2f;                             // metres; the ground may be uneven
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
 
@@ -31,19 +31,19 @@ std::optional<float> FindMajorityLevel(std::vector<float> levels) {
   return count >= MAJORITY ? std::optional(*median) : std::nullopt;
 }
 
-// Returns the level of most surfaces around the user, or lastLevel if there is no majority. These count as surfaces at
-// lastLevel:
+// Returns the level of most surfaces around the user, or lastGroundLevel if there is no majority. These count as
+// surfaces at lastGroundLevel:
 // - directions in which no surface is found
 // - higher surfaces, because they are objects
-// - lower surfaces while the user stands at lastLevel, because the user may be on a bridge
-float UpdateGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastLevel) {
-  const bool isOnLastGround = IsSameLevel(floorLevel, lastLevel);
-  std::vector<float> levels(DIRECTION_COUNT, lastLevel);
+// - lower surfaces while the user stands at lastGroundLevel, because the user may be on a bridge
+float UpdateGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastGroundLevel) {
+  const bool isOnLastGround = IsSameLevel(floorLevel, lastGroundLevel);
+  std::vector<float> levels(SEARCH_DIRECTION_COUNT, lastGroundLevel);
   std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
-    const bool countsAsLastLevel = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
-    return countsAsLastLevel ? lastLevel : level;
+    const bool countsAsLastLevel = !IsSameLevel(level, lastGroundLevel) && (isOnLastGround || level > lastGroundLevel);
+    return countsAsLastLevel ? lastGroundLevel : level;
   });
-  return FindMajorityLevel(levels).value_or(lastLevel);
+  return FindMajorityLevel(levels).value_or(lastGroundLevel);
 }
 
 }  // namespace
@@ -57,24 +57,25 @@ GnssHeightCorrector::GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachi
 void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                   PositionCorrectionMode mode) {
   constexpr float HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS = 3, HEIGHT_ERROR_THRESHOLD_METERS = 0.04f;
-  const float intervalSeconds =
+  const float correctionIntervalSeconds =
       mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
   if (!gnssData.IsValid() || !gnssData.Altitude ||
-      !IsCorrectionDue(gnssData, intervalSeconds, isDistanceThresholdEnabled, mode))
+      !IsCorrectionDue(gnssData, correctionIntervalSeconds, isDistanceThresholdEnabled, mode))
     return;
 
   const GeoCoordinate userLocation = FindUserLocation(gnssData);
   const double userAltitude = userLocation.Altitude;
-  const auto deltaY = static_cast<float>(
+  const auto heightError = static_cast<float>(
       _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), userAltitude) - userAltitude);
   if (!TryAcceptFix(gnssData, userLocation, gnssData.MetaInfo.VerticalAccuracy, UP))
     return _log->LogTrace("Update height skipped as the scene is more exact");
-  if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
+  if (std::abs(heightError) < HEIGHT_ERROR_THRESHOLD_METERS)
+    return _log->LogTrace("Update height skipped due to threshold");
 
   LogCorrectionStart("Height", gnssData);
   _log->LogTraceFormat("Height from gnss {0} after time offset {1}, after antenna offset {2}", *gnssData.Altitude,
                        FindAntennaLocation(gnssData).Altitude, userAltitude);
-  _sceneManager->LiftEllipsoidalRoot(deltaY);
+  _sceneManager->LiftEllipsoidalRoot(heightError);
   HeightCorrected.Invoke();
   StoreLastCorrection();
 }
@@ -101,8 +102,8 @@ void ArHeightCorrector::Correct() {
   if (!IsCorrectionDue(phoneHeight)) return;
   _userLocationManager->SetUserHeight(phoneHeight);
   if (_heightLogFilter.ShouldLog(phoneHeight)) _log->LogInfoFormat("AR height detected, height is {0}", phoneHeight);
-  const float drift = _sceneManager->ApplyMeasuredGround(phoneHeight);
-  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, phoneHeight);
+  const float verticalDrift = _sceneManager->ApplyMeasuredGround(phoneHeight);
+  if (std::abs(verticalDrift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(verticalDrift, phoneHeight);
 }
 
 // True if the scene's height may be corrected again: after a walk of 2 m or ForceNextCorrection(), or at once if the
@@ -116,22 +117,23 @@ bool ArHeightCorrector::IsCorrectionDue(float phoneHeight) const {
 }
 
 void ArHeightCorrector::OnTrackingJumped(const Vector3& jump) {
-  constexpr float MAX_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
-  if (_lastGroundPosition && glm::length(jump) < MAX_JUMP) *_lastGroundPosition += jump;
+  constexpr float MAX_TRACKING_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
+  if (_lastGroundPosition && glm::length(jump) < MAX_TRACKING_JUMP) *_lastGroundPosition += jump;
 }
 
 std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
   const Vector3 cameraPosition = _camera->Position();
   const auto floorPosition = _spatialIntersectionDetector->GetIntersection(cameraPosition, -UP);
   if (!floorPosition) return std::nullopt;
-  return PhoneHeight{LevelOfPoint(cameraPosition) - FindGroundLevel(cameraPosition, LevelOfPoint(*floorPosition)),
-                     cameraPosition.y - floorPosition->y};
+  return PhoneHeight{
+      LevelAboveTerrain(cameraPosition) - FindGroundLevel(cameraPosition, LevelAboveTerrain(*floorPosition)),
+      cameraPosition.y - floorPosition->y};
 }
 
 float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float floorLevel) {
   constexpr float MIN_WALKED_DISTANCE = 0.5f;  // metres since the last call
   constexpr float GROUND_TOLERANCE = 0.1f;     // metres
-  constexpr float TERRAIN_TOLERANCE = 0.5f;    // metres by which the scene's height may be wrong
+  constexpr float MAX_TERRAIN_ERROR = 0.5f;    // metres by which the scene's height may be wrong
   const std::vector<float> levelsAround = FindLevelsAround(cameraPosition);
   float groundLevel = floorLevel;
   if (const auto majorityLevel = _isMajorityLevelKnown ? std::nullopt : FindMajorityLevel(levelsAround)) {
@@ -140,16 +142,16 @@ float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float fl
   } else if (_lastGroundPosition) {
     groundLevel = FollowGroundLevel(levelsAround, cameraPosition, floorLevel);
   } else if (!_isTerrainReliable) {
-    return LevelOfPoint(cameraPosition) - EstimateHeldHeight(LevelOfPoint(cameraPosition) - floorLevel);
-  } else if (std::abs(floorLevel) > TERRAIN_TOLERANCE) {
+    return LevelAboveTerrain(cameraPosition) - EstimateHeldHeight(LevelAboveTerrain(cameraPosition) - floorLevel);
+  } else if (std::abs(floorLevel) > MAX_TERRAIN_ERROR) {
     groundLevel = 0;
   }
-  const bool isOnGround = std::abs(floorLevel - groundLevel) < GROUND_TOLERANCE;
+  const bool isUserOnGround = std::abs(floorLevel - groundLevel) < GROUND_TOLERANCE;
   if (!_lastGroundPosition ||
-      (isOnGround && glm::distance(SkipY(cameraPosition), SkipY(*_lastGroundPosition)) > MIN_WALKED_DISTANCE))
-    _heldPhoneHeight = EstimateHeldHeight(LevelOfPoint(cameraPosition) - std::min(floorLevel, groundLevel));
-  _lastGroundPosition = cameraPosition - UP * (LevelOfPoint(cameraPosition) - groundLevel);
-  return isOnGround ? floorLevel : groundLevel;
+      (isUserOnGround && glm::distance(SkipY(cameraPosition), SkipY(*_lastGroundPosition)) > MIN_WALKED_DISTANCE))
+    _heldPhoneHeight = EstimateHeldHeight(LevelAboveTerrain(cameraPosition) - std::min(floorLevel, groundLevel));
+  _lastGroundPosition = cameraPosition - UP * (LevelAboveTerrain(cameraPosition) - groundLevel);
+  return isUserOnGround ? floorLevel : groundLevel;
 }
 
 float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition,
@@ -159,11 +161,11 @@ float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAroun
   const auto isLevelFoundAround = [&](float level) {
     return std::ranges::any_of(levelsAround, [&](float other) { return IsSameLevel(other, level); });
   };
-  const float lastLevel = LevelOfPoint(*_lastGroundPosition);
-  const bool hasClimbed = floorLevel > lastLevel &&
-                          LevelOfPoint(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
-                          isLevelFoundAround(floorLevel);
-  const float groundLevel = hasClimbed ? floorLevel : UpdateGroundLevel(levelsAround, floorLevel, lastLevel);
+  const float lastGroundLevel = LevelAboveTerrain(*_lastGroundPosition);
+  const bool hasUserClimbed = floorLevel > lastGroundLevel &&
+                              LevelAboveTerrain(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
+                              isLevelFoundAround(floorLevel);
+  const float groundLevel = hasUserClimbed ? floorLevel : UpdateGroundLevel(levelsAround, floorLevel, lastGroundLevel);
   if (IsSameLevel(floorLevel, groundLevel) || isLevelFoundAround(groundLevel))
     _groundLossPosition.reset();
   else if (!_groundLossPosition)
@@ -177,20 +179,20 @@ std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosi
   constexpr float SEARCH_RADIUS = 2,
                   RAY_START_HEIGHT = 4;  // metres; rays start high, above the edges of a trench
   std::vector<float> levels;
-  for (int i = 0; i < DIRECTION_COUNT; ++i) {
+  for (int i = 0; i < SEARCH_DIRECTION_COUNT; ++i) {
     const Vector3 offset =
-        FromEuler({0, 360.0f * static_cast<float>(i) / DIRECTION_COUNT, 0}) * FORWARD * SEARCH_RADIUS;
+        FromEuler({0, 360.0f * static_cast<float>(i) / SEARCH_DIRECTION_COUNT, 0}) * FORWARD * SEARCH_RADIUS;
     const auto surfacePoint =
         _spatialIntersectionDetector->GetIntersection(cameraPosition + offset + UP * RAY_START_HEIGHT, -UP);
-    if (surfacePoint) levels.push_back(LevelOfPoint(*surfacePoint));
+    if (surfacePoint) levels.push_back(LevelAboveTerrain(*surfacePoint));
   }
   return levels;
 }
 
-void ArHeightCorrector::LiftScene(float drift, float phoneHeight) {
+void ArHeightCorrector::LiftScene(float verticalDrift, float phoneHeight) {
   _positionsAtLastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
   _host->StopAllRoutines();  // stops an unfinished movement. The new one starts where the old one has stopped
-  Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(drift));
+  Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(verticalDrift));
   liftTask.ContinueWith([this, phoneHeight](const Task<>& task) {
     task.Wait();
     HeightCorrected.Invoke(phoneHeight);

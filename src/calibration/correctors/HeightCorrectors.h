@@ -68,7 +68,7 @@ class ArHeightCorrector {
  private:
   bool IsCorrectionDue(float phoneHeight) const;
   // Levels are metres above the terrain. The floor is the surface below the phone.
-  float LevelOfPoint(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
+  float LevelAboveTerrain(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
   float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);
@@ -76,7 +76,7 @@ class ArHeightCorrector {
   // walks.
   float FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
   std::vector<float> FindLevelsAround(const Vector3& cameraPosition) const;  // leaves out directions without a surface
-  void LiftScene(float drift, float phoneHeight);
+  void LiftScene(float verticalDrift, float phoneHeight);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
@@ -86,13 +86,13 @@ class ArHeightCorrector {
   RoutineHandle _liftRoutine;
   const LogPtr _log;
   HeightLogFilter _heightLogFilter;
-  struct Positions {
+  struct LiftPositions {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Positions> _positionsAtLastLift;  // positions when the last vertical movement of the scene began
-  std::optional<Vector3> _lastGroundPosition;     // point of the ground below the phone
-  float _heldPhoneHeight = 0;                     // metres above the ground, when the user last walked on it
-  std::optional<Vector3> _groundLossPosition;     // camera position where the ground was no longer found
+  std::optional<LiftPositions> _positionsAtLastLift;  // positions when the last vertical movement of the scene began
+  std::optional<Vector3> _lastGroundPosition;         // point of the ground below the phone
+  float _heldPhoneHeight = 0;                         // metres above the ground, when the user last walked on it
+  std::optional<Vector3> _groundLossPosition;         // camera position where the ground was no longer found
   // These flags are false at first, and after a new origin of tracking. While both flags are false, any floor below the
   // phone may count as the ground.
   bool _isMajorityLevelKnown = false, _isTerrainReliable = false;

@@ -45,7 +45,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
       _trackingWatch->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
   _subscriptions.push_back(_trackingWatch->CameraJumped.Subscribe([this](const Vector3& jump) {
     _arHeightCorrector->OnTrackingJumped(jump);
-    _directionCorrector->ResetPath();
+    _directionCorrector->ResetGnssPath();
   }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
@@ -84,16 +84,16 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     return;
   // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
   // loss of tracking, uses the first later fix, even at the same position.
-  const bool isNewerFix = fix.MeasuredAt > _previousFixMeasuredAt + SAME_FIX_TOLERANCE;
-  if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
-      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isNewerFix && (_acceptsNextFix || _previousFixMeasuredAt < stableTrackingSince))) {
-    _acceptsNextFix = false;
-    _previousLatitude = fix.Latitude;
-    _previousLongitude = fix.Longitude;
-    _previousFixMeasuredAt = fix.MeasuredAt;
+  const bool isNewerFix = fix.MeasuredAt > _lastFixMeasuredAt + SAME_FIX_TOLERANCE;
+  if (std::abs(_lastFixLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
+      std::abs(_lastFixLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
+      (isNewerFix && (_acceptsRepeatedPosition || _lastFixMeasuredAt < stableTrackingSince))) {
+    _acceptsRepeatedPosition = false;
+    _lastFixLatitude = fix.Latitude;
+    _lastFixLongitude = fix.Longitude;
+    _lastFixMeasuredAt = fix.MeasuredAt;
     _isFixPending = true;
-    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetPath() : _directionCorrector->Update(fix);
+    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetGnssPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
   if (!_isFixPending || !StartCorrectionIfDue()) return;

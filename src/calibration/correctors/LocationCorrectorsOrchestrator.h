@@ -25,7 +25,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   void Stop() override;
   void Resume() override {
     _isPaused = false;
-    AcceptNextFix();  // even one at the same position, as the scene may have been reloaded
+    AcceptRepeatedPosition();  // because the scene may have been reloaded
   }
   void Pause() override { _isPaused = true; }
   void ChangeState(std::shared_ptr<const DebugState> state) override;
@@ -36,7 +36,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
     _arHeightCorrector->ForceNextCorrection();  // because the phone may have been on a pole until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
-    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
+    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptRepeatedPosition();
   }
 
   void OnCalibrated() { _arHeightCorrector->OnCalibrated(); }
@@ -47,7 +47,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
  private:
   void UpdateLocation();
   // Uses the next fix even if it repeats the last position, as a receiver that does not move may do.
-  void AcceptNextFix() { _acceptsNextFix = true; }
+  void AcceptRepeatedPosition() { _acceptsRepeatedPosition = true; }
   bool HasExternalReceiver() const;
   bool StartCorrectionIfDue();
   // With isRealTime, calls only the correctors whose timing is 0, which run with each fix. Otherwise, calls the other
@@ -65,8 +65,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // owns the timer
   bool _isPaused = true;
-  double _previousLatitude = 0, _previousLongitude = 0, _previousFixMeasuredAt = 0;  // of the last fix that was used
-  bool _acceptsNextFix = true;
+  double _lastFixLatitude = 0, _lastFixLongitude = 0, _lastFixMeasuredAt = 0;  // of the last fix that was used
+  bool _acceptsRepeatedPosition = true;
   bool _isFixPending = false;                                           // for the correctors that run once a second
   double _lastCorrectionAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
   double _lastHeightCorrectionAt = _lastCorrectionAt;

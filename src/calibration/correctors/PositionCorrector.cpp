@@ -17,22 +17,22 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   constexpr float MOVEMENT_POSITION_ERROR_THRESHOLD_METERS = 0.1f, STAY_POSITION_ERROR_THRESHOLD_METERS = 0.04f;
   if (!gnssData.IsValid() || !IsCorrectionDue(gnssData, timing, isDistanceThresholdEnabled, mode)) return;
 
-  const GeoCoordinate newUserLocation = FindUserLocation(gnssData);
-  const double positionError = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
+  const GeoCoordinate userLocationByFix = FindUserLocation(gnssData);
+  const double positionError = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), userLocationByFix);
   const bool isSceneFarAway = positionError > _sceneManager->GetPlacemarksLoadingRadius();
   if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) PositionMeasured.Invoke();
-  if (!TryAcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
+  if (!TryAcceptFix(gnssData, userLocationByFix, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
-  const bool isStaying = IsUserStay(gnssData);
-  if (positionError < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
-    return _log->LogTraceFormat("Update position skipped due to {0} threshold", isStaying ? "stay" : "move");
+  const bool isUserStaying = IsUserStay(gnssData);
+  if (positionError < (isUserStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
+    return _log->LogTraceFormat("Update position skipped due to {0} threshold", isUserStaying ? "stay" : "move");
 
   BeforeStartCorrection.Invoke();
   LogCorrectionStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
-                       ToGeoCoordinate(gnssData), FindAntennaLocation(gnssData), newUserLocation);
-  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) AllignPlacemarksRoot(newUserLocation);
-  if (isSceneFarAway) ReloadSceneRequested.Invoke(newUserLocation);
+                       ToGeoCoordinate(gnssData), FindAntennaLocation(gnssData), userLocationByFix);
+  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) AllignPlacemarksRoot(userLocationByFix);
+  if (isSceneFarAway) ReloadSceneRequested.Invoke(userLocationByFix);
   PositionCorrected.Invoke();
   StoreLastCorrection();
 }
@@ -42,13 +42,14 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
                        currentUserGeoCoordinate);
   const GeoCoordinate originLocation = _userLocationManager->GetOriginLocation();
-  const Enu userOffset = GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude,
-                                                 0, originLocation.Latitude, originLocation.Longitude, 0);
+  const Enu originToUser =
+      GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude, 0,
+                              originLocation.Latitude, originLocation.Longitude, 0);
   const Vector3 userToOrigin =
-      _sceneManager->GetSceneRootGlobalRotation() * Vector3(-userOffset.East, 0, -userOffset.North);
+      _sceneManager->GetSceneRootGlobalRotation() * Vector3(-originToUser.East, 0, -originToUser.North);
   const Vector3 newRootPosition = _camera->Position() + userToOrigin;
   if (_trackingWatch->IsTrackingLost())
-    ShiftCamera(_sceneManager->GetSceneRootPosition() - newRootPosition);
+    MoveCameraAlongGround(_sceneManager->GetSceneRootPosition() - newRootPosition);
   else
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(newRootPosition); });
 
@@ -61,7 +62,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
 }
 
 // Moves the camera horizontally by this vector, and keeps the camera's height above the ground.
-void PositionCorrector::ShiftCamera(const Vector3& shift) {
+void PositionCorrector::MoveCameraAlongGround(const Vector3& shift) {
   const float heightAboveGround = _sceneManager->HeightAboveTrueGround(_camera->Position());
   _trackingWatch->ShiftCamera({shift.x, 0, shift.z});
   _trackingWatch->ShiftCamera(UP * (heightAboveGround - _sceneManager->HeightAboveTrueGround(_camera->Position())));

@@ -23,7 +23,7 @@ class PositionCorrector : public GnssCorrector {
 
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);
-  void ShiftCamera(const Vector3& shift);
+  void MoveCameraAlongGround(const Vector3& shift);
 };
 
 }  // namespace plom

@@ -14,14 +14,14 @@ class AdjustmentScreenTest : public CalibrationTest {
                       .VerticalDriftResolver = [this] { return Drift; },
                       .MeasureHeight = [this] { return MeasuredHeight; },
                       .MeasurementSystem = system});
-    const auto createReporter = [this](const char* eventName) {
+    const auto createEventReporter = [this](const char* eventName) {
       return [this, eventName](float change) { ReportedEvents.push_back(Format("{0} {1:F1}", eventName, change)); };
     };
-    Menu->OnHeightAdjustmentDone.AddListener(&*RoutineHost, createReporter("height"));
-    Menu->OnRotationAdjustmentDone.AddListener(&*RoutineHost, createReporter("direction"));
-    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*RoutineHost, createReporter("measured"));
+    Menu->OnHeightAdjustmentDone.AddListener(&*RoutineHost, createEventReporter("height"));
+    Menu->OnRotationAdjustmentDone.AddListener(&*RoutineHost, createEventReporter("direction"));
+    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*RoutineHost, createEventReporter("measured"));
     Menu->OnPositionAdjustmentDone.AddListener(&*RoutineHost,
-                                               [this](const Vector3& offset) { TotalMovement += offset; });
+                                               [this](const Vector3& offset) { TotalSceneMovement += offset; });
     Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*RoutineHost,
                                                               [this] { ReportedEvents.emplace_back("close"); });
     Menu->OnConfirmed.AddListener(&*RoutineHost, [this] { ReportedEvents.emplace_back("confirmed"); });
@@ -32,7 +32,7 @@ class AdjustmentScreenTest : public CalibrationTest {
   float Drift = 0;
   std::optional<float> MeasuredHeight;
   std::vector<std::string> ReportedEvents;
-  Vector3 TotalMovement{0};
+  Vector3 TotalSceneMovement{0};
 };
 
 TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
@@ -62,7 +62,7 @@ TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
     Drag({200, 500}, {225, 550});
   }
   EXPECT_TRUE(ReportedEvents.empty());
-  EXPECT_TRUE(NearlyEqual(TotalMovement, {0.4f, 0, 0.8f})) << TotalMovement.x << " " << TotalMovement.z;
+  EXPECT_TRUE(NearlyEqual(TotalSceneMovement, {0.4f, 0, 0.8f})) << TotalSceneMovement.x << " " << TotalSceneMovement.z;
   Wait(9);
   EXPECT_EQ(ReportedEvents.at(0), "close");
 }
@@ -72,25 +72,25 @@ TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
   OpenAdjustmentScreen();
   LayOutNow(*Screen);
   const Vector2 sliderCentre = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
-  const auto dragOneMillimetre = [&](double secondsBefore, double secondsAfter) {
-    TotalMovement = Vector3(0);
+  const auto dragOneMillimetre = [&](double secondsBeforeMove, double secondsAfterMove) {
+    TotalSceneMovement = Vector3(0);
     ReportedEvents.clear();
-    for (const Vector2& start : {Vector2(200, 500), sliderCentre}) {
-      const Vector2 target = start + Vector2(PixelsPerMillimetre(), 0);
-      Rig.Press(start);
-      Wait(secondsBefore);
-      Rig.MoveTo(target);
-      Wait(secondsAfter);
-      Rig.Release(target);
+    for (const Vector2& dragStart : {Vector2(200, 500), sliderCentre}) {
+      const Vector2 dragEnd = dragStart + Vector2(PixelsPerMillimetre(), 0);
+      Rig.Press(dragStart);
+      Wait(secondsBeforeMove);
+      Rig.MoveTo(dragEnd);
+      Wait(secondsAfterMove);
+      Rig.Release(dragEnd);
     }
   };
   dragOneMillimetre(0.1, 0);
-  EXPECT_EQ(TotalMovement, Vector3(0));
+  EXPECT_EQ(TotalSceneMovement, Vector3(0));
   EXPECT_TRUE(ReportedEvents.empty());
-  for (const auto& [secondsBefore, secondsAfter] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
-    dragOneMillimetre(secondsBefore, secondsAfter);
-    EXPECT_NEAR(TotalMovement.x, 0.04f, 1e-3f) << secondsBefore;
-    EXPECT_EQ(ReportedEvents.size(), 1u) << secondsBefore;
+  for (const auto& [secondsBeforeMove, secondsAfterMove] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
+    dragOneMillimetre(secondsBeforeMove, secondsAfterMove);
+    EXPECT_NEAR(TotalSceneMovement.x, 0.04f, 1e-3f) << secondsBeforeMove;
+    EXPECT_EQ(ReportedEvents.size(), 1u) << secondsBeforeMove;
   }
 }
 
@@ -118,7 +118,7 @@ TEST_F(AdjustmentScreenTest, IgnoresUserCorrectionsWhileTrackingIsLost) {
     EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
   }
   EXPECT_TRUE(ReportedEvents.empty());
-  EXPECT_EQ(TotalMovement, Vector3(0));
+  EXPECT_EQ(TotalSceneMovement, Vector3(0));
   EXPECT_EQ(Menu->HeightSliderController->SliderControl->Value, 170);
   EXPECT_EQ(Menu->DirectionSliderController->SliderControl->Value, -40);
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");

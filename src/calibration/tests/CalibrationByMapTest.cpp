@@ -31,13 +31,13 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   EXPECT_EQ(Manager->CurrentStep(), CalibrationStep::PlomDirectionCalibration);
   EXPECT_NEAR(MapRotation(), 126, 0.1);  // the compass heading is at the top of the map
   Drag({200, 200}, {230, 200});
-  const float rotation = MapRotation();
-  EXPECT_GT(std::abs(rotation - 126), 3);
+  const float rotationByUser = MapRotation();
+  EXPECT_GT(std::abs(rotationByUser - 126), 3);
   Click(ToolPath("Done"));
   ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
   ASSERT_TRUE(Result);
   EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, mapCentre), 0.05);
-  EXPECT_NEAR(Result->GnssData.Azimuth, rotation, 0.1);
+  EXPECT_NEAR(Result->GnssData.Azimuth, rotationByUser, 0.1);
   EXPECT_TRUE(NearlyEqual(Result->UserPosition, {3, 1.5f, -2}));
   EXPECT_NEAR(Result->UserRotation.y, 40, 1e-3);
 }
@@ -145,19 +145,19 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilUserMovesIt) {
 // reliable only if a fix is near it.
 TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
   struct Case {
-    bool HasDraggedBeforeCall;
+    bool DragsBeforePhoneCall;
     int MetresFromMapCentre;
     bool IsReliable;
   };
   for (const Case& test : std::vector<Case>{{false, 2, true}, {false, 9, false}, {true, 2, true}, {true, 9, false}}) {
-    SCOPED_TRACE(Format("{0} {1}", test.HasDraggedBeforeCall, test.MetresFromMapCentre));
+    SCOPED_TRACE(Format("{0} {1}", test.DragsBeforePhoneCall, test.MetresFromMapCentre));
     Location->UpdateOriginLocation(Site);
     Accuracy->MarkSceneReliable();
     Accuracy->MarkPositionUncertain();
     Gnss->Fix = {};
     OpenCalibration(GnssMode::Internal, DirectionCalibration::Plom, false);
     ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
-    if (test.HasDraggedBeforeCall) {
+    if (test.DragsBeforePhoneCall) {
       Drag({200, 400}, {240, 400});
       CurrentPhone().Ar->OriginChanged.Invoke();
     }
@@ -202,14 +202,14 @@ TEST_F(CalibrationTest, ReportsZeroAzimuthForNorth) {
 
 // While turning the map, the user may hold the phone nearly horizontal. This must not change the heading.
 TEST_F(CalibrationTest, PhoneTiltDoesNotChangeHeading) {
-  for (const float tilt : {10.0f, 88.0f, 100.0f}) {
-    CameraObject->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
+  for (const float phoneTilt : {10.0f, 88.0f, 100.0f}) {
+    CameraObject->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(phoneTilt, RIGHT));
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Plom);
     ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
     Wait(0.5);
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
-    EXPECT_NEAR(HeadingOf(FromEuler(Result->UserRotation)), 40, 1) << tilt;
+    EXPECT_NEAR(HeadingOf(FromEuler(Result->UserRotation)), 40, 1) << phoneTilt;
     DestroyNow(Screen);
   }
 }
@@ -248,8 +248,8 @@ TEST_F(CalibrationTest, TouchPausesMapRotationByCompass) {
 
   // A fix moves the map over any distance, but does not rotate it.
   GeoCoordinate fixLocation;
-  for (const double degrees : {0.001, 0.5}) {
-    fixLocation = {Site.Latitude + degrees, Site.Longitude};
+  for (const double latitudeOffset : {0.001, 0.5}) {
+    fixLocation = {Site.Latitude + latitudeOffset, Site.Longitude};
     Gnss->OnNewGnss.Invoke(Receiver::FixAt(fixLocation, CurrentClock().UtcNow()));
     EXPECT_NEAR(MapRotation(), 150, 0.1);
   }
@@ -286,12 +286,12 @@ TEST_F(CalibrationTest, ReturningToDirectionStepRestoresMapRotation) {
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   goToStep("Next", CalibrationStep::PlomDirectionCalibration);
   Drag({200, 200}, {240, 200});
-  const float rotation = MapRotation();
-  ASSERT_GT(std::abs(std::remainder(rotation - 150, 360)), 3);
+  const float rotationByUser = MapRotation();
+  ASSERT_GT(std::abs(std::remainder(rotationByUser - 150, 360)), 3);
   goToStep("Back", CalibrationStep::MapPositionCalibration);
   EXPECT_NEAR(MapRotation(), 0, 0.1);
   goToStep("Next", CalibrationStep::PlomDirectionCalibration);
-  EXPECT_NEAR(MapRotation(), rotation, 0.1);
+  EXPECT_NEAR(MapRotation(), rotationByUser, 0.1);
 
   goToStep("Back", CalibrationStep::MapPositionCalibration);
   CurrentPhone().Ar->OriginChanged.Invoke();
@@ -306,13 +306,13 @@ TEST_F(CalibrationTest, MapTurnedByUserIgnoresCompass) {
   ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
   Wait(0.5);
   Drag({200, 200}, {230, 200});
-  const float rotation = MapRotation();
-  EXPECT_GT(std::abs(std::remainder(rotation - 359, 360)), 3);
+  const float rotationByUser = MapRotation();
+  EXPECT_GT(std::abs(std::remainder(rotationByUser - 359, 360)), 3);
   Wait(3.5);
-  for (const float heading : {1.0f, 5.0f, 90.0f}) {
-    Compass->Heading = heading;
+  for (const float compassHeading : {1.0f, 5.0f, 90.0f}) {
+    Compass->Heading = compassHeading;
     Wait(0.5);
-    EXPECT_NEAR(MapRotation(), rotation, 0.1) << heading;
+    EXPECT_NEAR(MapRotation(), rotationByUser, 0.1) << compassHeading;
   }
 }
 
@@ -346,24 +346,24 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
   EXPECT_TRUE(isMapTurnedTo(90));
 
   Drag({200, 200}, {230, 200});
-  const float rotation = MapRotation();
+  const float rotationByUser = MapRotation();
   turnCameraTo(25);
-  EXPECT_TRUE(isMapTurnedTo(rotation + 25));
+  EXPECT_TRUE(isMapTurnedTo(rotationByUser + 25));
   pinch();
   turnCameraTo(40);
-  EXPECT_TRUE(isMapTurnedTo(rotation + 40));
+  EXPECT_TRUE(isMapTurnedTo(rotationByUser + 40));
   DisplayOrientation::Instance().OrientationChanged.Invoke(ScreenOrientation::LandscapeLeft);
   Wait(1);
-  EXPECT_TRUE(isMapTurnedTo(rotation + 40));
+  EXPECT_TRUE(isMapTurnedTo(rotationByUser + 40));
 
   // While tracking is lost, the camera's heading is unknown, and the user's rotation of the map is undone later.
   ar.TrackingState = ArTrackingState::Limited;
   Wait(0.2);
   Drag({200, 200}, {240, 200});
-  EXPECT_FALSE(isMapTurnedTo(rotation + 40));
+  EXPECT_FALSE(isMapTurnedTo(rotationByUser + 40));
   ar.TrackingState = ArTrackingState::SessionTracking;
   Wait(4);
-  EXPECT_TRUE(isMapTurnedTo(rotation + 40));
+  EXPECT_TRUE(isMapTurnedTo(rotationByUser + 40));
 
   ar.OriginChanged.Invoke();
   Wait(0.5);
@@ -382,17 +382,17 @@ TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
   for (const Case& test : std::vector<Case>{
            {"none", 70, false}, {"the user", 70, true}, {"the compass", 90, true}, {"the scene", 70, true}}) {
     SCOPED_TRACE(test.Source);
-    const std::string source = test.Source;
-    Compass->IsRunning = source == "the compass";
+    const std::string headingSource = test.Source;
+    Compass->IsRunning = headingSource == "the compass";
     Compass->Heading = Compass->IsRunning ? 90.0f : 0.0f;
     Accuracy->MarkSceneReliable();
-    if (source != "the scene") Accuracy->MarkSceneUncertain();
+    if (headingSource != "the scene") Accuracy->MarkSceneUncertain();
     OpenCalibration(GnssMode::Internal, DirectionCalibration::Plom, false);
     ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
     Click(ToolPath("Next"));
     Wait(1);
     EXPECT_NEAR(MapRotation(), test.MapRotation, 0.1);
-    if (source == "the user") Drag({200, 200}, {230, 200});
+    if (headingSource == "the user") Drag({200, 200}, {230, 200});
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
     EXPECT_EQ(Result->IsHeadingReliable, test.IsReliable);
@@ -477,15 +477,15 @@ TEST_F(CalibrationTest, SkipUsesDefaultLocation) {
 
 TEST_F(CalibrationTest, DistinguishesMapProvidersWithEqualNames) {
   auto company = std::make_shared<CompanyViewModel>(*Company);
-  const Guid firstProvider = Guid::New(), secondProvider = Guid::New();
-  company->CustomMapTilesProviders = {{firstProvider.Text(), "Survey"}, {secondProvider.Text(), "Survey"}};
+  const Guid firstMapProvider = Guid::New(), secondMapProvider = Guid::New();
+  company->CustomMapTilesProviders = {{firstMapProvider.Text(), "Survey"}, {secondMapProvider.Text(), "Survey"}};
   Session->SetProperty("ActiveCompany", CompanyPtr(company));
   OpenCalibration();
-  auto& providerOption = *Part(ToolPath("PositionBreadcrumb/MapButton")).Get<OptionWithDialog>();
-  providerOption.OnValueChangeEvent.Invoke(5);  // the second provider with this name
-  EXPECT_EQ(Options->GetOptions().CustomMapProvider, secondProvider);
+  auto& mapProviderOption = *Part(ToolPath("PositionBreadcrumb/MapButton")).Get<OptionWithDialog>();
+  mapProviderOption.OnValueChangeEvent.Invoke(5);  // the second provider with this name
+  EXPECT_EQ(Options->GetOptions().CustomMapProvider, secondMapProvider);
   EXPECT_EQ(Options->GetOptions().MapProvider, MapProvider::ArcGis);
-  providerOption.OnValueChangeEvent.Invoke(1);
+  mapProviderOption.OnValueChangeEvent.Invoke(1);
   EXPECT_EQ(Options->GetOptions().CustomMapProvider, std::nullopt);
   EXPECT_EQ(Options->GetOptions().MapProvider, MapProvider::Bing);
 

@@ -4,17 +4,18 @@
 namespace plom {
 namespace {
 
-constexpr const char* SITE_AND_START = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\nwalk 3 0 0 60\n";
+constexpr const char* SITE_AND_START_LINES = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\nwalk 3 0 0 60\n";
 
 // At the first calibration, the scene's rotation before the walk has no effect.
 TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
   // noise of the receiver in metres, and delay of its fixes in seconds
   const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};
-  for (const auto& [noise, delay] : cases) {
-    SCOPED_TRACE(Format("{0} m, {1} s", noise, delay));
+  for (const auto& [receiverNoise, fixDelay] : cases) {
+    SCOPED_TRACE(Format("{0} m, {1} s", receiverNoise, fixDelay));
     Result.reset();
-    BeginWalk(Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} {2} 10\n", SITE_AND_START, noise, delay));
+    BeginWalk(
+        Format("{0}walk 33 25.98 15 60\ngnss \"Rover\" {1} {2} 10\n", SITE_AND_START_LINES, receiverNoise, fixDelay));
     Scene->RotateSceneRootAround(Vector3(0), UP, 90);
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
@@ -27,8 +28,8 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
                                 Walk->SiteOrigin().Latitude, Walk->SiteOrigin().Longitude, 0);
     // Compares the antenna's position, because the simulated walk is the antenna's path.
     const Vector2d antennaPosition = Antenna->ApplyOffsetToTheDevice({resultPosition.East, resultPosition.North}, 60);
-    EXPECT_NEAR(antennaPosition.x, double(truePosition.x), 2 * noise);
-    EXPECT_NEAR(antennaPosition.y, double(truePosition.z), 2 * noise);
+    EXPECT_NEAR(antennaPosition.x, double(truePosition.x), 2 * receiverNoise);
+    EXPECT_NEAR(antennaPosition.y, double(truePosition.z), 2 * receiverNoise);
     EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
     EXPECT_EQ(Toasts->Texts.back(), "The direction was found.");
     DestroyNow(Screen);
@@ -41,8 +42,8 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
   for (const float turnDegrees : {5.0f, 25.0f}) {
     SCOPED_TRACE(turnDegrees);
     Result.reset();
-    const std::string walk = Format("walk 5.5 1.73 1 {0}\nwalk 7 1.73 1 {0}\n", 60 + turnDegrees);
-    BeginWalk(std::string(SITE_AND_START) + "walk 5 1.73 1 60\n" + walk +
+    const std::string walkLines = Format("walk 5.5 1.73 1 {0}\nwalk 7 1.73 1 {0}\n", 60 + turnDegrees);
+    BeginWalk(std::string(SITE_AND_START_LINES) + "walk 5 1.73 1 60\n" + walkLines +
               "walk 7.5 1.73 1 60\nwalk 37.5 27.71 16 60\ngnss \"Rover\" 0.06 0.2 10\n");
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     SimulatedAr& tracking = *CameraObject->Get<Tracking>()->Ar;
@@ -62,7 +63,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
 
 // Tracking corrects its map during the walk, so the camera's position jumps. The heading must still be right.
 TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
-  BeginWalk(std::string(SITE_AND_START) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
+  BeginWalk(std::string(SITE_AND_START_LINES) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
   ASSERT_FALSE(Result);
@@ -73,13 +74,13 @@ TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
 
 // A zigzag path, which no straight line fits.
 std::string ZigzagWalk() {
-  std::string walk = SITE_AND_START;
+  std::string scenario = SITE_AND_START_LINES;
   for (int i = 1; i <= 30; ++i) {
     const double metresAhead = 1.6 * i, metresAside = i % 2 == 0 ? 1 : -1;
-    walk += Format("walk {0} {1:F2} {2:F2} 60\n", 3 + 2 * i, metresAhead * 0.866 + metresAside * 0.5,
-                   metresAhead * 0.5 - metresAside * 0.866);
+    scenario += Format("walk {0} {1:F2} {2:F2} 60\n", 3 + 2 * i, metresAhead * 0.866 + metresAside * 0.5,
+                       metresAhead * 0.5 - metresAside * 0.866);
   }
-  return walk + "gnss \"Rover\" 0.5 0.2 10\n";
+  return scenario + "gnss \"Rover\" 0.5 0.2 10\n";
 }
 
 TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
@@ -88,11 +89,11 @@ TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
   SceneObject& retryButton = Part("Walk/Screen/Portrait/TryAgain");
   ASSERT_TRUE(Rig.RunUntil([&] { return retryButton.IsActive(); }, 60));
   EXPECT_FALSE(Result);
-  SceneObject& warning = Part("Walk/Screen/Portrait/Warning");
-  EXPECT_TRUE(warning.IsActive());
+  SceneObject& warningPanel = Part("Walk/Screen/Portrait/Warning");
+  EXPECT_TRUE(warningPanel.IsActive());
   EXPECT_FALSE(FindObject("WalkingPath"));
   Wait(9);
-  EXPECT_FALSE(warning.IsActive());  // the warning is hidden after some seconds, and not shown again
+  EXPECT_FALSE(warningPanel.IsActive());  // the warning is hidden after some seconds, and not shown again
   retryButton.Get<Button>()->Click();
   Wait(0.5);
   EXPECT_FALSE(retryButton.IsActive());
@@ -107,7 +108,7 @@ TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
 }
 
 TEST_F(CalibrationTest, WalkWaitsForReceiver) {
-  BeginWalk(SITE_AND_START);
+  BeginWalk(SITE_AND_START_LINES);
   Gnss->Status = GnssStatus::Disconnected;
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
@@ -125,24 +126,24 @@ TEST_F(CalibrationTest, WalkWaitsForReceiver) {
 TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
   constexpr const char* RECEIVER_OFF_NOTICE =
       "No position from the receiver. Check that it is on, or choose “This phone” in the options.";
-  BeginWalk(SITE_AND_START);
-  for (const auto method : {DirectionCalibration::Walk, DirectionCalibration::Plom}) {
-    SCOPED_TRACE(ToText(method));
-    const char* noticeBefore = method == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
+  BeginWalk(SITE_AND_START_LINES);
+  for (const auto calibrationMethod : {DirectionCalibration::Walk, DirectionCalibration::Plom}) {
+    SCOPED_TRACE(ToText(calibrationMethod));
+    const char* usualNotice = calibrationMethod == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
     Gnss->Status = GnssStatus::Disconnected;
-    OpenCalibration(GnssMode::ExternalOnly, method);
+    OpenCalibration(GnssMode::ExternalOnly, calibrationMethod);
     Wait(25);
-    EXPECT_EQ(PermanentNotice(), noticeBefore);
+    EXPECT_EQ(PermanentNotice(), usualNotice);
     Rig.TheEngine().NotifyPause(true);
     Rig.AdvanceWithoutFrames(3600);
     Rig.TheEngine().NotifyPause(false);
     Wait(25);  // the 30 s start again in the foreground, because the phone may have to reconnect
-    EXPECT_EQ(PermanentNotice(), noticeBefore);
+    EXPECT_EQ(PermanentNotice(), usualNotice);
     Wait(6);
     EXPECT_EQ(PermanentNotice(), RECEIVER_OFF_NOTICE);
     Gnss->Status = GnssStatus::ConnectedExternal;  // connected, but without a fix
     Wait(0.5);
-    EXPECT_EQ(PermanentNotice(), noticeBefore);
+    EXPECT_EQ(PermanentNotice(), usualNotice);
     Gnss->Status = GnssStatus::Disconnected;
     Wait(31);
     EXPECT_EQ(PermanentNotice(), RECEIVER_OFF_NOTICE);
@@ -153,7 +154,7 @@ TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
 }
 
 TEST_F(CalibrationTest, LeavingWalkStepHidesReceiverNotice) {
-  BeginWalk(SITE_AND_START);
+  BeginWalk(SITE_AND_START_LINES);
   Gnss->Status = GnssStatus::Disconnected;
   for (const bool isScreenClosed : {true, false}) {
     OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
@@ -168,7 +169,7 @@ TEST_F(CalibrationTest, LeavingWalkStepHidesReceiverNotice) {
 
 // The arrow points down at rotation 0.
 TEST_F(CalibrationTest, ArrowShowsUserWhereToWalk) {
-  BeginWalk(SITE_AND_START);
+  BeginWalk(SITE_AND_START_LINES);
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
   CameraObject->Get<Tracking>()->SetEnabled(false);
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
@@ -189,27 +190,27 @@ TEST_F(CalibrationTest, ArrowShowsUserWhereToWalk) {
 
 // Also checks the state's telemetry, and that Stop() resets the state.
 TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
-  BeginWalk(std::string(SITE_AND_START) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
-  WalkDirectionDetector detector(&*Gnss, &*CameraObject, &*RoutineHost);
+  BeginWalk(std::string(SITE_AND_START_LINES) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
+  WalkDirectionDetector walkDetector(&*Gnss, &*CameraObject, &*RoutineHost);
   int detectionCount = 0;
-  const auto subscription = detector.OnDetected.Subscribe([&](double, const GnssData&) { ++detectionCount; });
-  detector.Start();
+  const auto subscription = walkDetector.OnDetected.Subscribe([&](double, const GnssData&) { ++detectionCount; });
+  walkDetector.Start();
   Wait(15);
   EXPECT_GT(detectionCount, 60);
   EXPECT_LE(Rig.LogCount("Walk direction detector state: "), 7);
-  EXPECT_NEAR(detector.State().Azimuth, 60, 1);
-  EXPECT_LT(detector.GetBearingAccuracy(), 1);
+  EXPECT_NEAR(walkDetector.State().Azimuth, 60, 1);
+  EXPECT_LT(walkDetector.GetBearingAccuracy(), 1);
 
-  const auto report = TelemetryOf(detector.State());
+  const auto report = TelemetryOf(walkDetector.State());
   EXPECT_EQ(report.size(), 41u);
   EXPECT_EQ(report.front().first, "IsValid");
   EXPECT_EQ(report[1].first, "GnssDeviceId");
   EXPECT_EQ(report.back().first, "EndDetection");
   EXPECT_LE(JsonDocument(*FindIn(report, "CameraPositions")).Root().Count(), 41u);
-  EXPECT_EQ(JsonDocument(ToText(detector.State())).Root().RequiredMember("type").AsText(), "State");
-  detector.Stop();
-  EXPECT_EQ(detector.State().InvalidReason, "Initial state");
-  EXPECT_EQ(*FindIn(TelemetryOf(detector.State()), "OriginGeoPosition"), "null");
+  EXPECT_EQ(JsonDocument(ToText(walkDetector.State())).Root().RequiredMember("type").AsText(), "State");
+  walkDetector.Stop();
+  EXPECT_EQ(walkDetector.State().InvalidReason, "Initial state");
+  EXPECT_EQ(*FindIn(TelemetryOf(walkDetector.State()), "OriginGeoPosition"), "null");
 }
 
 // For exact fixes, DirectionCorrector is better than WalkDirectionDetector, whose results must then be ignored.
@@ -223,11 +224,11 @@ TEST_F(CalibrationTest, IgnoresWalkDetectorForExactFixes) {
     JsonMap<std::string> GetShortStateInfo() const override { return {}; }
   };
   const auto walkDetector = std::make_shared<FakeWalkDetector>();
-  AzimuthDetector detector(std::make_shared<DirectionCorrector>(&*Time, PoseHistory, &*Scene, Antenna), walkDetector,
-                           *RoutineHost, *Gnss, std::make_shared<DebugState>());
+  AzimuthDetector azimuthDetector(std::make_shared<DirectionCorrector>(&*Time, PoseHistory, &*Scene, Antenna),
+                                  walkDetector, *RoutineHost, *Gnss, std::make_shared<DebugState>());
   std::vector<double> reportedAzimuths;
-  const auto subscription =
-      detector.OnDetected.Subscribe([&](double azimuth, const GnssData&) { reportedAzimuths.push_back(azimuth); });
+  const auto subscription = azimuthDetector.OnDetected.Subscribe(
+      [&](double azimuth, const GnssData&) { reportedAzimuths.push_back(azimuth); });
   walkDetector->OnDetected.Invoke(1, Receiver::FixAt(Site, CurrentClock().UtcNow(), 0.02));
   walkDetector->OnDetected.Invoke(2, Receiver::FixAt(Site, CurrentClock().UtcNow(), 0.5));
   walkDetector->OnDetected.Invoke(3, GnssData{});
@@ -264,7 +265,7 @@ TEST_F(CalibrationTest, AccuracyPanelShowsValueAndBadge) {
   const auto describePanel = [&](float value) {
     panel.SetAccuracy(value);
     std::string text = panel.Value->Text();
-    for (const auto& badge : {panel.GoodBadge, panel.AcceptableBadge, panel.PoorBadge})
+    for (const auto& badge : {panel.GoodAccuracyBadge, panel.AcceptableAccuracyBadge, panel.PoorAccuracyBadge})
       if (badge->IsActiveSelf()) text += " " + badge->Name();
     return text + " " + ToText(panel.Value->Tint()).substr(0, 7);
   };

@@ -38,11 +38,11 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
   for (int i = 1; i <= MANHOLE_COUNT; ++i) {
     const double eastShare = static_cast<double>(i % 35 + 1) / 37,
                  northShare = static_cast<double>(i) / (MANHOLE_COUNT + 1);
-    const NewPosition location{std::lerp(from.Latitude, to.Latitude, northShare),
-                               std::lerp(from.Longitude, to.Longitude, eastShare), 0};
+    const NewPosition manholeLocation{std::lerp(from.Latitude, to.Latitude, northShare),
+                                      std::lerp(from.Longitude, to.Longitude, eastShare), 0};
     Server.SendColleagueRequest("POST",
                                 "/companies/acme/teams/north/sources/sewer/layer/" + manholeLayerId + "/placemarks",
-                                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(location), {}}));
+                                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(manholeLocation), {}}));
   }
   EXPECT_EQ(countShownPoints(), countBefore + MANHOLE_COUNT);
 }

@@ -47,14 +47,14 @@ Sources, one after the other (default: the first four): internal bluetooth extra
   --server URL      organisation that issues the access token for the relay (for example plom-demoserver)
 )";
 
-const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SOURCE_OPTIONS{
+const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> MODES_BY_SOURCE{
     {"internal", {GnssMode::Internal, ExternalGnssProviderDetails::Bluetooth}},
     {"bluetooth", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth}},
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
 // Sources of fixes that the application's options cannot select.
-const std::vector<std::string> SOURCES_WITHOUT_OPTION{"accessory", "stub", "relay"};
+const std::vector<std::string> SOURCES_WITHOUT_MODE{"accessory", "stub", "relay"};
 
 struct Options {
   std::filesystem::path ScenarioPath = ResourceFolder().parent_path() / "scenarios/receivers.scenario";
@@ -103,7 +103,7 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       options.SourceRelayPort = readPort();
     else if (option == "--server")
       options.ServerUrl = readValue();
-    else if (SOURCE_OPTIONS.contains(option) || std::ranges::count(SOURCES_WITHOUT_OPTION, option) > 0)
+    else if (MODES_BY_SOURCE.contains(option) || std::ranges::count(SOURCES_WITHOUT_MODE, option) > 0)
       options.Sources.push_back(option);
     else
       throw std::invalid_argument("There is no option or source " + option + ".");
@@ -200,8 +200,8 @@ class RelaySimulation {
         _relayPeer.SendToConsumers(message);
         continue;
       }
-      const std::string frame = SerializeMessage(DataContent{message});
-      _relayPeer.SendRaw(frame.substr(0, frame.size() / 2));
+      const std::string messageFrame = SerializeMessage(DataContent{message});
+      _relayPeer.SendRaw(messageFrame.substr(0, messageFrame.size() / 2));
       _relayPeer.CloseConnections();
       _nextDisconnectAt = now + _secondsBetweenDisconnects;
     }
@@ -216,12 +216,12 @@ class RelaySimulation {
 
 Routine SignIn(std::string serverUrl) {
   AppSettings::Instance().ReplaceBackendServer(serverUrl);
-  const SessionPtr session = SessionProperties();
-  const IdentityApiClient client(serverUrl, session);
+  const SessionPtr sessionProperties = SessionProperties();
+  const IdentityApiClient client(serverUrl, sessionProperties);
   const auto signInTask = AsTask(client.SignInSuperDeviceByDeviceId(
-      DeviceType::Android, session->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
+      DeviceType::Android, sessionProperties->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
   co_yield signInTask.Run();
-  session->SetProperty("IdentityData", signInTask.Result());
+  sessionProperties->SetProperty("IdentityData", signInTask.Result());
 }
 
 // Makes the stub report the phone's current position in the simulated walk.
@@ -276,37 +276,37 @@ void Run(const Options& options) {
   auto& ntpProvider = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
   AddStubProvider(*services, &ntpProvider);
-  const auto factory = std::make_shared<AllProvidersFactory>(
+  const auto providerFactory = std::make_shared<AllProvidersFactory>(
       std::make_shared<MainGnssProviderFactory>(
           std::make_shared<FixedUndulationDetector>(), &deepLinkEvent,
           std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &ntpProvider,
           std::make_shared<GnssBridgeMessagesDispatcher>()),
       *services, &ntpProvider, options);
   manager.Init(&services->Add<ConsoleNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-               factory, std::make_shared<SpareGnssProviderFactory>());
+               providerFactory, std::make_shared<SpareGnssProviderFactory>());
   if (!options.ServerUrl.empty()) manager.StartRoutine(SignIn(options.ServerUrl));
-  std::optional<RelaySimulation> relay;
+  std::optional<RelaySimulation> relaySimulation;
   if (options.OwnRelayPort != 0) {
-    relay.emplace(options);
-    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relay->Add(fix); });
+    relaySimulation.emplace(options);
+    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relaySimulation->Add(fix); });
   }
 
   const double startedAt = CurrentClock().MonotonicSeconds();
   int printedLineCount = 0;
-  for (const std::string& source : options.Sources) {
-    const auto sourceOption = SOURCE_OPTIONS.find(source);
+  for (const std::string& sourceName : options.Sources) {
+    const auto sourceAndMode = MODES_BY_SOURCE.find(sourceName);
     const auto& [mode, details] =
-        sourceOption == SOURCE_OPTIONS.end() ? SOURCE_OPTIONS.at("bluetooth") : sourceOption->second;
-    factory->SelectSource(source);
+        sourceAndMode == MODES_BY_SOURCE.end() ? MODES_BY_SOURCE.at("bluetooth") : sourceAndMode->second;
+    providerFactory->SelectSource(sourceName);
     manager.ChangeGnssMode(mode, details);
     for (const int lineCountAtEnd = printedLineCount + options.SecondsPerSource; printedLineCount < lineCountAtEnd;) {
       const double frameStartedAt = CurrentClock().MonotonicSeconds();
       if (virtualClock) virtualClock->Advance(FRAME_SECONDS);
       MoveStubToPhone(*services->Get<GnssProviderStub>(), *phone.Walk);
       engine.RunFrame();
-      if (relay) relay->SendDueMessages();
+      if (relaySimulation) relaySimulation->SendDueMessages();
       if (CurrentClock().MonotonicSeconds() - startedAt >= printedLineCount + 1) {
-        PrintFix(source, manager, *phone.Walk);
+        PrintFix(sourceName, manager, *phone.Walk);
         ++printedLineCount;
       }
       if (!virtualClock) CurrentClock().SleepUntil(frameStartedAt + FRAME_SECONDS);

@@ -32,7 +32,7 @@ BluetoothDeviceScript& BluetoothLeProxy::GetOrCreateDeviceScript() {
 void BluetoothLeProxy::Initialize(bool asCentral, bool asPeripheral, std::function<void()> action,
                                   std::function<void(const std::string& error)> errorAction) {
   BluetoothDeviceScript& deviceScript = GetOrCreateDeviceScript();
-  deviceScript.CancelDestruction();
+  deviceScript.CancelObjectDestruction();
   deviceScript.InitializedAction = std::move(action);
   deviceScript.ErrorAction = std::move(errorAction);
   _bluetoothPlugin->Initialize(asCentral, asPeripheral);
@@ -60,19 +60,21 @@ void BluetoothLeProxy::ConnectToDevice(
 void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
   const SceneObject* scriptObject = FindScriptObject();  // null while the scene is destroyed
   if (auto* deviceScript = scriptObject ? scriptObject->Get<BluetoothDeviceScript>() : nullptr)
-    deviceScript->AddDeInitialization(std::move(action));
+    deviceScript->AddPendingDeInitialization(std::move(action));
   _bluetoothPlugin->DeInitialize();
 }
 
-void BluetoothDeviceScript::CancelDestruction() {
-  for (DeInitialization& deInitialization : _deInitializations) deInitialization.DestroysObject = false;
+void BluetoothDeviceScript::CancelObjectDestruction() {
+  for (PendingDeInitialization& deInitialization : _pendingDeInitializations)
+    deInitialization.DestroysSceneObject = false;
 }
 
 void BluetoothDeviceScript::HandleDeInitialized() {
-  if (_deInitializations.empty()) return;
-  const DeInitialization oldestDeInitialization = std::move(_deInitializations.front());
-  _deInitializations.pop_front();
-  if (oldestDeInitialization.DestroysObject && _deInitializations.empty()) Destroy(Ref<SceneObject>(&Object()));
+  if (_pendingDeInitializations.empty()) return;
+  const PendingDeInitialization oldestDeInitialization = std::move(_pendingDeInitializations.front());
+  _pendingDeInitializations.pop_front();
+  if (oldestDeInitialization.DestroysSceneObject && _pendingDeInitializations.empty())
+    Destroy(Ref<SceneObject>(&Object()));
   CallIfSet(oldestDeInitialization.Action);
 }
 

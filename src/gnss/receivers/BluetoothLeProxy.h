@@ -43,19 +43,21 @@ class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver
   std::function<void(const std::string&)> ConnectionFailedAction;
   std::vector<std::string> DiscoveredAddresses;
 
-  void AddDeInitialization(std::function<void()> action) { _deInitializations.push_back({std::move(action), true}); }
-  void CancelDestruction();  // pending confirmations will not destroy the scene object
+  void AddPendingDeInitialization(std::function<void()> action) {
+    _pendingDeInitializations.push_back({std::move(action), true});
+  }
+  void CancelObjectDestruction();  // pending confirmations will not destroy the scene object
 
   void OnBluetoothMessage(const std::string& message) override;
 
  private:
-  struct DeInitialization {
+  struct PendingDeInitialization {
     std::function<void()> Action;
-    bool DestroysObject;
+    bool DestroysSceneObject;
   };
   void HandleDeInitialized();
 
-  std::deque<DeInitialization> _deInitializations;  // not confirmed yet, oldest first
+  std::deque<PendingDeInitialization> _pendingDeInitializations;  // not confirmed yet, oldest first
 };
 
 class BluetoothLeProxy : public IBluetoothLeProxy {

@@ -22,7 +22,7 @@ LocationServiceGnssProvider::LocationServiceGnssProvider(std::shared_ptr<ILocati
 
 LocationServiceGnssProvider::~LocationServiceGnssProvider() {
   StopListenDevice();
-  _log->LogTraceFormat("Dispose {0}", StatusName());
+  _log->LogTraceFormat("Dispose {0}", ServiceStatusName());
 }
 
 void LocationServiceGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
@@ -36,7 +36,7 @@ void LocationServiceGnssProvider::StartListenDeviceAsync(const std::string&, Gns
                                                          GnssDataCallback dataReceivedCallback) {
   constexpr float DESIRED_ACCURACY = 10;  // metres
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  _log->LogTraceFormat("StartListenDeviceAsync {0}", StatusName());
+  _log->LogTraceFormat("StartListenDeviceAsync {0}", ServiceStatusName());
   if (_locationService->Status() != LocationServiceStatus::Stopped) _locationService->Stop();
   _locationService->Start(DESIRED_ACCURACY, _updateDistanceInMeters);
   successCallback(std::string(Constants::INTERNAL_DEVICE_NAME), std::string(Constants::INTERNAL_DEVICE_ID));
@@ -46,11 +46,11 @@ void LocationServiceGnssProvider::StartListenDeviceAsync(const std::string&, Gns
 void LocationServiceGnssProvider::StopListenDevice() {
   if (_locationService->Status() != LocationServiceStatus::Stopped) _locationService->Stop();
   StopPolling();
-  _log->LogTraceFormat("StopListenDevice {0}", StatusName());
+  _log->LogTraceFormat("StopListenDevice {0}", ServiceStatusName());
 }
 
 RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
-  _log->LogTraceFormat("GetGnssData {0}", StatusName());
+  _log->LogTraceFormat("GetGnssData {0}", ServiceStatusName());
   GnssMetaInfo meta;
   meta.IsValid = _locationService->Status() == LocationServiceStatus::Running;
   const LocationReading reading = _locationService->LastReading();

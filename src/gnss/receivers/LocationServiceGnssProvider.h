@@ -23,7 +23,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
   RoutineOf<GnssData> GetGnssData() override;  // yields an invalid fix unless the service is running
 
  private:
-  std::string StatusName() const { return ToText(_locationService->Status()); }
+  std::string ServiceStatusName() const { return ToText(_locationService->Status()); }
 
   const std::shared_ptr<ILocationService> _locationService;
   const float _updateDistanceInMeters;

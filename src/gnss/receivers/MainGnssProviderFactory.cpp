@@ -14,7 +14,7 @@ namespace {
 
 // True if the mode uses an external receiver. Unknown modes, which options from another version may contain, use the
 // phone's own receiver.
-bool IsExternal(GnssMode gnssMode) {
+bool UsesExternalReceiver(GnssMode gnssMode) {
   return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
 }
 
@@ -36,7 +36,7 @@ MainGnssProviderFactory::MainGnssProviderFactory(
 }
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
-  return !IsExternal(gnssMode) || IsProviderSupported(providerDetails);
+  return !UsesExternalReceiver(gnssMode) || IsProviderSupported(providerDetails);
 }
 
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
@@ -47,7 +47,7 @@ std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssM
   WriteLog(LogKind::Info, "Create gnss provider");
   ThrowIfEmpty(host, "host");
   const Positioning& positioning = CurrentPositioning();
-  if (!IsExternal(gnssMode))
+  if (!UsesExternalReceiver(gnssMode))
     return std::make_unique<LocationServiceGnssProvider>(positioning.LocationService, UPDATE_DISTANCE_METRES,
                                                          _geoidUndulationDetector, host);
   switch (providerDetails) {

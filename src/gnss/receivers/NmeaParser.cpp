@@ -31,32 +31,32 @@ class Fields {
   }
 
   std::string_view Text(std::size_t index) const { return _fields[index]; }
-  double Number(std::size_t index) const {
+  double ReadNumber(std::size_t index) const {
     if (Text(index).empty()) return std::nan("");
     const auto number = ParseDouble(Text(index));
     if (!number) ThrowInvalidSentence("The sentence has an invalid number.");
     return *number;
   }
-  int Integer(std::size_t index) const {
+  int ReadInteger(std::size_t index) const {
     if (Text(index).empty()) return 0;
     const auto number = ParseInteger(Text(index));
     if (!number || !std::in_range<int>(*number)) ThrowInvalidSentence("The sentence has an invalid integer.");
     return static_cast<int>(*number);
   }
-  std::optional<Duration> Time(std::size_t index) const {
+  std::optional<Duration> ReadTime(std::size_t index) const {
     if (Text(index).empty()) return {};
     const auto time = ParseTimeOfDay(Text(index));
     if (!time) ThrowInvalidSentence("The sentence has an invalid time.");
     return time;
   }
-  std::optional<Duration> Seconds(std::size_t index) const {
-    const double seconds = Number(index);
+  std::optional<Duration> ReadSeconds(std::size_t index) const {
+    const double seconds = ReadNumber(index);
     return std::isfinite(seconds) ? std::optional(SecondsToDuration(seconds)) : std::nullopt;
   }
   // Converts "4807.038" and "N" (48 degrees, 7.038 minutes north) to degrees.
-  double Degrees(std::size_t index, char positiveLetter, char negativeLetter) const {
+  double ReadDegrees(std::size_t index, char positiveLetter, char negativeLetter) const {
     constexpr double DEGREES_FACTOR = 100, MINUTES_PER_DEGREE = 60;
-    const double degreesAndMinutes = Number(index);
+    const double degreesAndMinutes = ReadNumber(index);
     if (std::isnan(degreesAndMinutes)) return degreesAndMinutes;
     const double degrees = std::floor(degreesAndMinutes / DEGREES_FACTOR);
     const double minutes = degreesAndMinutes - degrees * DEGREES_FACTOR;
@@ -74,18 +74,18 @@ class Fields {
 
 GnssGga ReadGga(const Fields& fields) {
   fields.RequireFieldAfter(11);
-  return {.FixTime = fields.Time(1),
-          .Latitude = fields.Degrees(2, 'N', 'S'),
-          .Longitude = fields.Degrees(4, 'E', 'W'),
-          .Quality = static_cast<GnssFixQuality>(fields.Integer(6)),
-          .NumberOfSatellites = fields.Integer(7),
-          .Hdop = fields.Number(8),
-          .Altitude = fields.Number(9),
+  return {.FixTime = fields.ReadTime(1),
+          .Latitude = fields.ReadDegrees(2, 'N', 'S'),
+          .Longitude = fields.ReadDegrees(4, 'E', 'W'),
+          .Quality = static_cast<GnssFixQuality>(fields.ReadInteger(6)),
+          .NumberOfSatellites = fields.ReadInteger(7),
+          .Hdop = fields.ReadNumber(8),
+          .Altitude = fields.ReadNumber(9),
           .AltitudeUnits = std::string(fields.Text(10)),
-          .HeightOfGeoid = fields.Number(11),
+          .HeightOfGeoid = fields.ReadNumber(11),
           .HeightOfGeoidUnits = std::string(fields.Text(12)),
-          .TimeSinceLastDgpsUpdate = fields.Seconds(13),
-          .DgpsStationId = fields.Integer(14)};
+          .TimeSinceLastDgpsUpdate = fields.ReadSeconds(13),
+          .DgpsStationId = fields.ReadInteger(14)};
 }
 
 GnssGsa ReadGsa(const Fields& fields) {
@@ -94,24 +94,24 @@ GnssGsa ReadGsa(const Fields& fields) {
   GnssGsa gsa;
   if (fields.Text(1) == "A") gsa.GpsMode = GnssModeSelection::Auto;
   if (fields.Text(1) == "M") gsa.GpsMode = GnssModeSelection::Manual;
-  if (!fields.Text(2).empty()) gsa.FixMode = static_cast<GnssFixMode>(fields.Integer(2));
+  if (!fields.Text(2).empty()) gsa.FixMode = static_cast<GnssFixMode>(fields.ReadInteger(2));
   for (std::size_t i = FIRST_SATELLITE_FIELD; i < SATELLITE_FIELDS_END; ++i)
-    if (!fields.Text(i).empty()) gsa.SVs.push_back(fields.Integer(i));
-  gsa.Pdop = fields.Number(15);
-  gsa.Hdop = fields.Number(16);
-  gsa.Vdop = fields.Number(17);
+    if (!fields.Text(i).empty()) gsa.SVs.push_back(fields.ReadInteger(i));
+  gsa.Pdop = fields.ReadNumber(15);
+  gsa.Hdop = fields.ReadNumber(16);
+  gsa.Vdop = fields.ReadNumber(17);
   return gsa;
 }
 
 GnssGst ReadGst(const Fields& fields) {
   fields.RequireFieldAfter(7);
-  return {fields.Time(1),   fields.Number(2), fields.Number(3), fields.Number(4),
-          fields.Number(5), fields.Number(6), fields.Number(7), fields.Number(8)};
+  return {fields.ReadTime(1),   fields.ReadNumber(2), fields.ReadNumber(3), fields.ReadNumber(4),
+          fields.ReadNumber(5), fields.ReadNumber(6), fields.ReadNumber(7), fields.ReadNumber(8)};
 }
 
 GnssVtg ReadVtg(const Fields& fields) {
   fields.RequireFieldAfter(7);
-  return {fields.Number(1), fields.Number(3), fields.Number(5), fields.Number(7)};
+  return {fields.ReadNumber(1), fields.ReadNumber(3), fields.ReadNumber(5), fields.ReadNumber(7)};
 }
 
 // Returns the text between "$" and "*". Throws if the checksum after "*" is wrong. A sentence without "*" has no

@@ -25,7 +25,7 @@ void SetNonFiniteToZero(Numbers&... numbers) {
 
 }  // namespace
 
-void GstBuffer::StoreStatistics(Statistics statistics, std::optional<GnssFixQuality> quality) {
+void GstBuffer::StoreStatistics(ErrorStatistics statistics, std::optional<GnssFixQuality> quality) {
   if (quality)
     _newestStatisticsByQuality[*quality] = std::move(statistics);
   else
@@ -160,7 +160,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
                                IsPositiveNumber(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
       const bool isForNextFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send GST before GGA
       const auto quality = isForNextFix ? std::nullopt : std::optional(_gga.Quality);
-      GstBuffer::Statistics statistics;
+      GstBuffer::ErrorStatistics statistics;
       if (hasAccuracy) statistics = {*gst, std::string(text), Moment::Now()};
       _gstBuffer.StoreStatistics(std::move(statistics), quality);
     }

@@ -18,7 +18,7 @@ namespace plom {
 // statistics after the fix.
 class GstBuffer {
  public:
-  struct Statistics {
+  struct ErrorStatistics {
     GnssGst Value;
     std::string Sentence;
     Moment ReceivedAt;
@@ -26,7 +26,7 @@ class GstBuffer {
 
   // Stores the statistics for this quality of fix, or for the next fix if the quality is empty. Empty statistics
   // replace older ones, too.
-  void StoreStatistics(Statistics statistics, std::optional<GnssFixQuality> quality);
+  void StoreStatistics(ErrorStatistics statistics, std::optional<GnssFixQuality> quality);
   void SetFixQuality(GnssFixQuality quality);  // call it for each new fix
   // True if there are recent statistics for the quality of the last fix. Otherwise, Value() and Raw() are empty.
   bool IsValid() const;
@@ -36,8 +36,8 @@ class GstBuffer {
   }
 
  private:
-  std::map<GnssFixQuality, Statistics> _newestStatisticsByQuality;
-  std::optional<Statistics> _statisticsForNextFix;
+  std::map<GnssFixQuality, ErrorStatistics> _newestStatisticsByQuality;
+  std::optional<ErrorStatistics> _statisticsForNextFix;
   GnssFixQuality _lastFixQuality{};
 };
 

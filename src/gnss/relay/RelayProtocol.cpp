@@ -41,9 +41,9 @@ std::string ContentOf(const ConsumerList& message) { return JoinAsBase64(message
 
 std::string SerializeMessage(const ProtocolMessage& message) {
   const std::string content = std::visit([](const auto& typedMessage) { return ContentOf(typedMessage); }, message);
-  auto length = static_cast<std::uint32_t>(content.size() + HEADER_BYTES);
+  auto frameLength = static_cast<std::uint32_t>(content.size() + HEADER_BYTES);
   std::string frame;
-  for (std::size_t i = 0; i < LENGTH_BYTES; ++i, length >>= 8) frame += static_cast<char>(length & 0xff);
+  for (std::size_t i = 0; i < LENGTH_BYTES; ++i, frameLength >>= 8) frame += static_cast<char>(frameLength & 0xff);
   return frame + static_cast<char>(message.index()) + content;
 }
 
@@ -71,15 +71,15 @@ std::optional<ProtocolMessage> FrameReader::ReadNextMessage() {
   if (remainingBytes.size() >= LENGTH_BYTES)
     for (std::size_t i = LENGTH_BYTES; i-- > 0;)
       lengthBits = lengthBits << 8 | static_cast<unsigned char>(remainingBytes[i]);
-  const auto length = static_cast<std::int32_t>(lengthBits);
-  if (length < 0) throw ProtocolError(ProtocolFault::NegativeMessageSize);
-  if (length > MAX_FRAME_BYTES) throw ProtocolError(ProtocolFault::ToBigMessageSize);
-  if (remainingBytes.size() < LENGTH_BYTES || remainingBytes.size() < static_cast<std::size_t>(length)) {
+  const auto frameLength = static_cast<std::int32_t>(lengthBits);
+  if (frameLength < 0) throw ProtocolError(ProtocolFault::NegativeMessageSize);
+  if (frameLength > MAX_FRAME_BYTES) throw ProtocolError(ProtocolFault::ToBigMessageSize);
+  if (remainingBytes.size() < LENGTH_BYTES || remainingBytes.size() < static_cast<std::size_t>(frameLength)) {
     _receivedBytes.erase(0, std::exchange(_readByteCount, 0));
     return {};
   }
-  _readByteCount += static_cast<std::size_t>(length);
-  return DeserializeMessage(remainingBytes.substr(0, static_cast<std::size_t>(length)));
+  _readByteCount += static_cast<std::size_t>(frameLength);
+  return DeserializeMessage(remainingBytes.substr(0, static_cast<std::size_t>(frameLength)));
 }
 
 }  // namespace plom

@@ -25,23 +25,23 @@ SocketError ToSocketError(int systemError) {
 // Lets another thread wait until the main thread has run everything that was posted before.
 class MainThreadSync {
  public:
-  static std::shared_ptr<MainThreadSync> Post() {
+  static std::shared_ptr<MainThreadSync> PostSignal() {
     auto sync = std::make_shared<MainThreadSync>();
     PostToMainThread([sync] {
       const std::lock_guard lock(sync->_mutex);
       sync->_isMainThreadReached = true;
-      sync->_mainThreadReached.notify_all();
+      sync->_mainThreadCondition.notify_all();
     });
     return sync;
   }
-  void Await(const std::stop_token& stop) {
+  void WaitForMainThread(const std::stop_token& stop) {
     std::unique_lock lock(_mutex);
-    _mainThreadReached.wait(lock, stop, [this] { return _isMainThreadReached; });
+    _mainThreadCondition.wait(lock, stop, [this] { return _isMainThreadReached; });
   }
 
  private:
   std::mutex _mutex;
-  std::condition_variable_any _mainThreadReached;
+  std::condition_variable_any _mainThreadCondition;
   bool _isMainThreadReached = false;
 };
 
@@ -63,7 +63,7 @@ TcpClient::TcpClient(std::string address, std::uint16_t port, const Callbacks& c
             if (bytes && bytes->empty()) return onLost(SocketError::ConnectionReset);
             if (!bytes) continue;
             onReceived(*bytes);
-            MainThreadSync::Post()->Await(stop);  // otherwise, a fast sender would fill the memory
+            MainThreadSync::PostSignal()->WaitForMainThread(stop);  // otherwise, a fast sender would fill the memory
           }
         } catch (const SocketFailure& failure) {
           onLost(ToSocketError(failure.Error));

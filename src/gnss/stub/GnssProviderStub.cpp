@@ -109,12 +109,12 @@ GnssData GnssProviderStub::CreateFix(const Place& place) const {
   constexpr double DEGREES_PER_METRE = 0.00001;
   static std::mt19937 randomGenerator(std::random_device{}());
   const auto randomError = [&](float maxError) {
-    return UsesAccuracyError && maxError > 0
+    return AddsRandomErrors && maxError > 0
                ? std::uniform_real_distribution<double>(-maxError, maxError)(randomGenerator)
                : 0.0;
   };
-  const double northError = randomError(AccuracyErrorLatInMeters), eastError = randomError(AccuracyErrorLongInMeters),
-               upError = randomError(AccuracyErrorAltInMeters);
+  const double northError = randomError(MaxLatitudeErrorMetres), eastError = randomError(MaxLongitudeErrorMetres),
+               upError = randomError(MaxAltitudeErrorMetres);
   const auto toAccuracy = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
 
   GnssMetaInfo meta;

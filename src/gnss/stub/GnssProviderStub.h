@@ -25,8 +25,8 @@ class GnssProviderStub : public Component, public IGnssProvider {
   std::optional<double> OrthometricAltitude = 0;  // metres above mean sea level
   std::optional<double> GeoidHeight = 0;          // metres
   bool LogsFixes = false;
-  bool UsesAccuracyError = false;
-  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // maximum errors
+  bool AddsRandomErrors = false;
+  float MaxLatitudeErrorMetres = 0, MaxLongitudeErrorMetres = 0, MaxAltitudeErrorMetres = 0;
   int GnssHertz = 1;  // fixes per second; 0 counts as 1
   bool IsTrusted = false;
   std::optional<std::vector<GnssDeviceInfo>> StubGnssDevices;

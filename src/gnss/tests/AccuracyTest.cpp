@@ -30,7 +30,7 @@ class AccuracyTest : public GnssManagerTest {
     Locator = &camera->Add<PhoneLocator>();
     AccuracyManager = &camera->Add<PositionAccuracyManager>();
     AccuracyManager->OnPositionStateChangedEvent.AddListener(
-        &*RoutineHost, [this](AccuracyState state) { NewStates.push_back(state); });
+        &*RoutineHost, [this](AccuracyState state) { ReportedStates.push_back(state); });
   }
 
   void ChooseMode(GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); }
@@ -49,12 +49,12 @@ class AccuracyTest : public GnssManagerTest {
   std::optional<Duration> FixTime;
   Ref<PhoneLocator> Locator;
   Ref<PositionAccuracyManager> AccuracyManager;
-  std::vector<AccuracyState> NewStates;
+  std::vector<AccuracyState> ReportedStates;
 };
 
 TEST_F(AccuracyTest, StateFollowsClearMajorityOfRatings) {
   ReportFixes(0.5, 0.02, 8);
-  EXPECT_TRUE(NewStates.empty());  // the state can change only after ten ratings
+  EXPECT_TRUE(ReportedStates.empty());  // the state can change only after ten ratings
   ReportFixes(0.5, 0.02, 4);
   EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 4);  // WarningAccuracy has no clear majority yet
@@ -65,7 +65,7 @@ TEST_F(AccuracyTest, StateFollowsClearMajorityOfRatings) {
   EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
   ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is in the right place again
   EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
-  EXPECT_EQ(NewStates, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+  EXPECT_EQ(ReportedStates, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
 }
 
 // A poor fix shows that the scene is in the wrong place if their distance is more than four times the fix's accuracy.
@@ -221,13 +221,13 @@ TEST_F(AccuracyTest, ResetClearsAllRatings) {
   ReportFixes(0.5, 0.02, 12);
   AccuracyManager->ResetAccuracy();
   AccuracyManager->ResetAccuracy();
-  EXPECT_EQ(NewStates, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
+  EXPECT_EQ(ReportedStates, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
   AccuracyManager->StopAccuracyDetection();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(NewStates.size(), 3u);
+  EXPECT_EQ(ReportedStates.size(), 3u);
   AccuracyManager->StartAccuracyDetection();
   ReportFixes(0.5, 0.02, 11);
-  EXPECT_EQ(NewStates.back(), NormalAccuracy);
+  EXPECT_EQ(ReportedStates.back(), NormalAccuracy);
 }
 
 }  // namespace

@@ -289,11 +289,11 @@ TEST_F(GnssManagerTest, WaitsForValidFixUntilTimeout) {
 
 TEST_F(GnssManagerTest, DestructionStopsProvider) {
   ASSERT_TRUE(Connect());
-  const int oldStopCount = Source.StopCount;
+  const int stopCountBefore = Source.StopCount;
   Destroy(Ref<SceneObject>(&Manager->Object()));
   Rig.RunFrames();
   EXPECT_EQ(Source.AliveProviderCount, 0);
-  EXPECT_GT(Source.StopCount, oldStopCount);
+  EXPECT_GT(Source.StopCount, stopCountBefore);
 }
 
 // The provider breaks the contract of IGnssProvider. The validator must

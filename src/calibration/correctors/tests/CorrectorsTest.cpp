@@ -55,13 +55,13 @@ class CorrectorsTest : public WalkTest {
 
 TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
   const int loadingRadius = Scene->GetPlacemarksLoadingRadius();
-  for (const auto& [speed, error, isCorrected] :
+  for (const auto& [speed, positionError, isCorrected] :
        std::initializer_list<std::tuple<float, double, bool>>{{0, 0.03, false},
                                                               {0, 0.05, true},
                                                               {WALKING_SPEED, 0.05, false},
                                                               {WALKING_SPEED, 0.12, true},
                                                               {0, loadingRadius + 1, true}}) {
-    SCOPED_TRACE(Format("{0} m at {1} m/s", error, speed));
+    SCOPED_TRACE(Format("{0} m at {1} m/s", positionError, speed));
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0, measurementCount = 0;
     std::optional<GeoCoordinate> reloadLocation;
@@ -70,11 +70,11 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
     const auto reloadSubscription =
         corrector.ReloadSceneRequested.Subscribe([&](const GeoCoordinate& place) { reloadLocation = place; });
     MoveCamera(1.5, speed);
-    const GnssData fix = FixNorthOfUser(error);
+    const GnssData fix = FixNorthOfUser(positionError);
     const Vector3 rootPosition = Scene->GetSceneRootPosition();
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
     EXPECT_EQ(correctionCount, isCorrected);
-    if (error > loadingRadius) {
+    if (positionError > loadingRadius) {
       ASSERT_TRUE(reloadLocation);
       EXPECT_LT(GeoCoordinate::Distance(*reloadLocation, ToGeoCoordinate(fix)), 1e-3);
     }
@@ -88,8 +88,8 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
 }
 
 TEST_F(CorrectorsTest, FixMovesCameraWhileTrackingIsLost) {
-  const auto session = SceneObject::Create("Session");
-  CameraObject->SetParent(&*session);
+  const auto sessionObject = SceneObject::Create("Session");
+  CameraObject->SetParent(&*sessionObject);
   PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
   MoveCamera(1.5, 0);
   const Vector3 rootPosition = Scene->GetSceneRootPosition();
@@ -100,11 +100,11 @@ TEST_F(CorrectorsTest, FixMovesCameraWhileTrackingIsLost) {
   Rig.RunFrames(2);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
   EXPECT_LT(positionError(), 1e-3);
-  CameraObject->Translate(session->Position());  // tracking works again, and reports the movement by 4 m
+  CameraObject->Translate(sessionObject->Position());  // tracking works again, and reports the movement by 4 m
   ar.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
   EXPECT_LT(positionError(), 1e-3);
-  EXPECT_EQ(session->Position(), Vector3(0));
+  EXPECT_EQ(sessionObject->Position(), Vector3(0));
   EXPECT_EQ(Scene->GetSceneRootPosition(), rootPosition);
 }
 
@@ -167,7 +167,7 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
             {"accurate", 0.3, 0.1, 0, false, true},
             {"scene was moved by the user", 0, 0.3, 0.9f, false, true},
             {"accuracy is estimated", 0.9, 4, 0, true, true}};
-  for (const auto& [caseName, error, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrected] : cases) {
+  for (const auto& [caseName, positionError, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrected] : cases) {
     SCOPED_TRACE(caseName);
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0;
@@ -182,8 +182,9 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
     const GeoCoordinate userLocation = Location->GetUserLocation();
     Scene->TranslateSceneRoot(RIGHT * metresMovedByUser, true);
     const auto correctionSubscription = corrector.PositionCorrected.Subscribe([&] { ++correctionCount; });
-    correctByFix(metresMovedByUser > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : error,
-                 accuracy);
+    correctByFix(
+        metresMovedByUser > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : positionError,
+        accuracy);
     EXPECT_EQ(correctionCount, isCorrected);
   }
 }
@@ -202,10 +203,10 @@ TEST_F(CorrectorsTest, FixAltitudeCorrectsHeightsAboveEllipsoid) {
             {0.05, 0.02, true},
             {-46, 0.02, true},
             {1.5, 0.5, false}};  // a poor fix after accurate ones
-  for (const auto& [error, accuracy, isCorrected] : cases) {
+  for (const auto& [heightError, accuracy, isCorrected] : cases) {
     MoveCamera(1.5, 0);
     const double heightBefore = cameraHeight();
-    GnssData fix = FixNorthOfUser(0, error ? std::optional(heightBefore + *error) : std::nullopt);
+    GnssData fix = FixNorthOfUser(0, heightError ? std::optional(heightBefore + *heightError) : std::nullopt);
     fix.MetaInfo.VerticalAccuracy = accuracy;
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
     EXPECT_EQ(std::exchange(correctionCount, 0), isCorrected);
@@ -389,22 +390,22 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
     Location->SetUserHeight(1);
     const auto correctors = CorrectorsOrchestratorFactory::Create(
         &*Gnss, PoseHistory, Antenna, &*Location, &*Scene, &*Time, &RoutineHost->Object().GetOrAdd<FoundSurfaces>());
-    CorrectionCounts counts;
+    CorrectionCounts correctionCounts;
     const std::vector<Subscription> subscriptions{
-        correctors->OnPositionCorrected.Subscribe([&] { ++counts.Position; }),
-        correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++counts.Direction; }),
-        correctors->OnGnssHeightCorrected.Subscribe([&] { ++counts.Height; })};
-    const auto state = std::make_shared<DebugState>();
-    correctors->ChangeState(state);
+        correctors->OnPositionCorrected.Subscribe([&] { ++correctionCounts.Position; }),
+        correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++correctionCounts.Direction; }),
+        correctors->OnGnssHeightCorrected.Subscribe([&] { ++correctionCounts.Height; })};
+    const auto debugState = std::make_shared<DebugState>();
+    correctors->ChangeState(debugState);
     correctors->InitHeightCorrectionState(true, true);
     correctors->Start();
     correctors->Resume();
-    prepare(*correctors, *state);
+    prepare(*correctors, *debugState);
     BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 20 26 0 90\nar-drift 0.3 0 0.1\ngnss \"Rover\" 0.01 0.2 10\n");
     Scene->RotateSceneRootAround(CameraObject->Position(), UP, 8);
     Rig.Wait(6);
-    counts.HasMeasuredFloor = Location->GetUserHeight() != 1;
-    return counts;
+    correctionCounts.HasMeasuredFloor = Location->GetUserHeight() != 1;
+    return correctionCounts;
   };
 
   const CorrectionCounts usualCounts = countDuringWalk([](auto&, auto&) {});
@@ -418,12 +419,13 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
   EXPECT_EQ(pausedCounts.Position + pausedCounts.Direction + pausedCounts.Height, 0);
   EXPECT_FALSE(pausedCounts.HasMeasuredFloor);
 
-  for (const auto& [mode, status] : {std::pair(GnssMode::Internal, GnssStatus::ConnectedInternal),
-                                     std::pair(GnssMode::ExternalOnly, GnssStatus::Disconnected)}) {
-    const CorrectionCounts countsWithoutReceiver = countDuringWalk([&, mode = mode, status = status](auto&, auto&) {
-      Gnss->Mode = mode;
-      Gnss->Status = status;
-    });
+  for (const auto& [mode, gnssStatus] : {std::pair(GnssMode::Internal, GnssStatus::ConnectedInternal),
+                                         std::pair(GnssMode::ExternalOnly, GnssStatus::Disconnected)}) {
+    const CorrectionCounts countsWithoutReceiver =
+        countDuringWalk([&, mode = mode, gnssStatus = gnssStatus](auto&, auto&) {
+          Gnss->Mode = mode;
+          Gnss->Status = gnssStatus;
+        });
     EXPECT_EQ(countsWithoutReceiver.Position + countsWithoutReceiver.Direction + countsWithoutReceiver.Height, 0);
     EXPECT_TRUE(countsWithoutReceiver.HasMeasuredFloor);
   }

@@ -12,20 +12,20 @@ TEST(DirectionDetectorMath, FitsLineToPath) {
     Points Path;
     double Bearing, DistanceRms, Error;
   };
-  for (const auto& [path, bearing, rms, error] : std::vector<Case>{
+  for (const auto& [path, expectedBearing, expectedRms, expectedError] : std::vector<Case>{
            {{{0, 0}, {0, 1}}, 0, 0, 0},
            {{{0, 0}, {1, 0}, {2, 0}}, 90, 0, 0},
            {{{0, 0}, {0, -1}, {0, -2}}, -180, 0, 0},
            {{{0, 0}, {-1, 0}}, -90, 0, 0},
            {{{0, 0}, {1, 1}, {2, 0}, {3, 1}}, 78.690067525979785, 0.43852900965351466, 0.13867504905630729}}) {
     const auto result = DirectionDetectorMath::GetEstimatedDirection(path);
-    EXPECT_NEAR(result.Value, bearing, 1e-9);
-    EXPECT_NEAR(result.DistanceRms, rms, 1e-9);
-    EXPECT_NEAR(result.Error, error, 1e-9);
+    EXPECT_NEAR(result.Value, expectedBearing, 1e-9);
+    EXPECT_NEAR(result.DistanceRms, expectedRms, 1e-9);
+    EXPECT_NEAR(result.Error, expectedError, 1e-9);
   }
-  const auto [start, end] =
+  const auto [lineStart, lineEnd] =
       DirectionDetectorMath::GetEstimatedDirection({{0, 0}, {1, 1}, {2, 0}, {3, 1}}).DirectionSegment;
-  EXPECT_TRUE(start.Equals({0, 0.2}) && end.Equals({3, 0.8}));
+  EXPECT_TRUE(lineStart.Equals({0, 0.2}) && lineEnd.Equals({3, 0.8}));
   EXPECT_THROW(DirectionDetectorMath::GetEstimatedDirection({{1, 1}}), std::out_of_range);
 }
 
@@ -75,12 +75,13 @@ TEST_F(DirectionCorrectorTest, LimitsNumberOfTelemetryReports) {
 
 // The heading cannot be computed from these walks.
 TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
-  const std::string siteAndStart = "site 51.5 -0.12 40\nwalk 0 0 0 90\n", receiverLine = "gnss \"Rover\" 0.01 0.2 10\n";
+  const std::string siteAndStartLines = "site 51.5 -0.12 40\nwalk 0 0 0 90\n",
+                    receiverLine = "gnss \"Rover\" 0.01 0.2 10\n";
   const std::vector<std::pair<const char*, std::string>> walks{
-      {"standing", siteAndStart + receiverLine},
-      {"turning round", siteAndStart + "walk 5 0 5 0\nwalk 7 0 4 270\nwalk 9 0 2 90\n" + receiverLine},
-      {"looking to the side", siteAndStart + "walk 12 0 14 90\n" + receiverLine},
-      {"an inaccurate receiver", siteAndStart + "walk 12 14 0 90\ngnss \"Rover\" 0.3 0.2 10\n"}};
+      {"standing", siteAndStartLines + receiverLine},
+      {"turning round", siteAndStartLines + "walk 5 0 5 0\nwalk 7 0 4 270\nwalk 9 0 2 90\n" + receiverLine},
+      {"looking to the side", siteAndStartLines + "walk 12 0 14 90\n" + receiverLine},
+      {"an inaccurate receiver", siteAndStartLines + "walk 12 14 0 90\ngnss \"Rover\" 0.3 0.2 10\n"}};
   for (const auto& [caseName, scenario] : walks) {
     WalkAlong(scenario, 8, 9);
     EXPECT_EQ(CorrectionCount, 0) << caseName;
@@ -92,20 +93,20 @@ TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
 TEST_F(DirectionCorrectorTest, RestartsPathWhenAntennaIsMoved) {
   BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
   DirectionCorrector corrector(&*Time, PoseHistory, &*Scene, Antenna);
-  double degreesSouth = 0;
+  double fixOffsetSouth = 0;
   const auto correctForSeconds = [&](double seconds) {
     for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
       Rig.RunFrames();
       GnssData fix = Gnss->ReadGnss();
       if (!fix.IsValid()) continue;
-      fix.Latitude -= degreesSouth;
+      fix.Latitude -= fixOffsetSouth;
       corrector.Update(fix);
       corrector.Correct(fix, 0, 0, true, DirectionCorrectionMode::Always, DirectionCorrectionSeverity::Strict);
     }
   };
   correctForSeconds(1.5);
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.5f, 0, 0});
-  degreesSouth = 0.5 / 111200;  // 0.5 m: the fixes move with the antenna
+  fixOffsetSouth = 0.5 / 111200;  // 0.5 m: the fixes move with the antenna
   Rig.Wait(4);
   correctForSeconds(1);
   EXPECT_NEAR(HeadingError(), 0, 1);

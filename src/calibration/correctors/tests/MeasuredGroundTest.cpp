@@ -21,9 +21,9 @@ struct Waypoint {
 struct Site : Component, ISpatialIntersectionDetector {
   std::vector<Block> Blocks;
   float StreetHeight = 0;
-  float VisibleRange = 100;  // tracking finds the street up to this distance from the start, and holes at any distance
-  float PlatformHeight = 0;  // of the platform that carries the user. 0: there is none
-  float Slope = 0;           // metres up per metre to the north
+  float StreetDetectionRange = 100;  // distance from the start; tracking finds holes at any distance
+  float PlatformHeight = 0;          // of the platform that carries the user. 0: there is none
+  float StreetSlope = 0;             // metres up per metre to the north
 
   float HeightAt(const Vector3& place) const {
     constexpr float PLATFORM_HALF_WIDTH = 0.6f;
@@ -33,11 +33,11 @@ struct Site : Component, ISpatialIntersectionDetector {
     for (const Block& block : Blocks)
       if (block.West < place.x && place.x < block.East && block.South < place.z && place.z < block.North)
         height = block.Height;
-    return height + Slope * place.z;
+    return height + StreetSlope * place.z;
   }
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
     const float height = HeightAt(origin);
-    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < VisibleRange;
+    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < StreetDetectionRange;
     return isFound && height + StreetHeight < origin.y
                ? std::optional(Vector3(origin.x, height + StreetHeight, origin.z))
                : std::nullopt;
@@ -65,8 +65,9 @@ class MeasuredGroundTest : public WalkTest {
   }
   // Calibrates with the measured height of the phone if it is plausible, otherwise with a default height.
   void Calibrate() {
-    const auto height = Corrector->MeasureHeight();
-    const float phoneHeight = height && height->IsPlausible() ? height->AboveGround : DEFAULT_PHONE_HEIGHT;
+    const auto measuredHeight = Corrector->MeasureHeight();
+    const float phoneHeight =
+        measuredHeight && measuredHeight->IsPlausible() ? measuredHeight->AboveGround : DEFAULT_PHONE_HEIGHT;
     SetSceneGround(CameraObject->Position().y - phoneHeight);
     Corrector->OnCalibrated();
   }
@@ -75,7 +76,8 @@ class MeasuredGroundTest : public WalkTest {
     CameraObject->Translate(
         UP * (Surroundings->HeightAt(CameraObject->Position()) + Surroundings->StreetHeight + waypoint.Height));
     LastWaypoint = waypoint;
-    if (const auto height = Corrector->MeasureHeight()) GroundHeight = CameraObject->Position().y - height->AboveGround;
+    if (const auto measuredHeight = Corrector->MeasureHeight())
+      GroundHeight = CameraObject->Position().y - measuredHeight->AboveGround;
     HighestGround = std::max(HighestGround, GroundHeight);
     LowestGround = std::min(LowestGround, GroundHeight);
   }
@@ -118,20 +120,22 @@ std::vector<Block> BuildSteps(float height, float halfWidth, float maxStepHeight
 }
 
 TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserEntersTrench) {
-  for (const float depth : {0.3f, 0.45f, 1.2f, 3.6f}) {
-    const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -depth}};
+  for (const float trenchDepth : {0.3f, 0.45f, 1.2f, 3.6f}) {
+    const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -trenchDepth}};
     const struct {
       const char* CaseName;
       std::vector<Block> Blocks;
       std::vector<Waypoint> Path;
-    } cases[]{{"looks down from its edge", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {20, 0, depth + 1.5f}, {20, 2}}},
-              {"climbs down", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {1, 0}, {1, 0, 0.3f}, {20, 0}, {20, 2}}},
-              {"takes steps", BuildSteps(-depth, 0.5f), {{-1, 0}, {12, 0}, {12, 0, 0.3f}, {-1, 0}}},
-              {"takes a ramp", BuildSteps(-depth, 0.5f, 0.06f), {{-1, 0}, {25, 0}, {-1, 0}}}};
-    for (const auto& [caseName, site, path] : cases) {
-      SCOPED_TRACE(Format("{0} m deep: {1}", depth, caseName));
+    } cases[]{{"looks down from its edge",
+               trench,
+               {{-1, 0}, {1, 0, trenchDepth + 1.5f}, {20, 0, trenchDepth + 1.5f}, {20, 2}}},
+              {"climbs down", trench, {{-1, 0}, {1, 0, trenchDepth + 1.5f}, {1, 0}, {1, 0, 0.3f}, {20, 0}, {20, 2}}},
+              {"takes steps", BuildSteps(-trenchDepth, 0.5f), {{-1, 0}, {12, 0}, {12, 0, 0.3f}, {-1, 0}}},
+              {"takes a ramp", BuildSteps(-trenchDepth, 0.5f, 0.06f), {{-1, 0}, {25, 0}, {-1, 0}}}};
+    for (const auto& [caseName, blocks, path] : cases) {
+      SCOPED_TRACE(Format("{0} m deep: {1}", trenchDepth, caseName));
       HighestGround = LowestGround = 0;
-      StartOnStreet(site);
+      StartOnStreet(blocks);
       WalkTo(path);
       EXPECT_GT(LowestGround, -TOLERANCE - 0.01f);
       EXPECT_LT(HighestGround, 0.01f);
@@ -146,17 +150,18 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserEntersTrench) {
 // - Tracking finds the whole street, only the part near the start, or no part.
 TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserLiftsPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
-  constexpr float MAX_ERROR = 0.31f;  // metres; the user may hold the phone higher or lower than assumed
-  for (const float depth : {0.9f, 1.2f, 2.0f})
+  constexpr float MAX_HEIGHT_ERROR = 0.31f;  // metres; the user may hold the phone higher or lower than assumed
+  for (const float trenchDepth : {0.9f, 1.2f, 2.0f})
     for (const TrackingCase trackingCase : {TrackingWorks, RelocalisationFails, PhoneIsLocked})
-      for (const float eastOfEdge : {-1.0f, 0.5f})
-        for (const float heightBeforeLift : {0.7f, 1.5f})
-          for (const float visibleRange : {0.0f, 8.0f, 100.0f}) {
+      for (const float metresEastOfEdge : {-1.0f, 0.5f})
+        for (const float phoneHeightBeforeLift : {0.7f, 1.5f})
+          for (const float streetDetectionRange : {0.0f, 8.0f, 100.0f}) {
             SCOPED_TRACE(Format("{0} m deep, tracking case {1}, lifted at {2} m from {3} m, street found for {4} m",
-                                depth, static_cast<int>(trackingCase), eastOfEdge, heightBeforeLift, visibleRange));
+                                trenchDepth, static_cast<int>(trackingCase), metresEastOfEdge, phoneHeightBeforeLift,
+                                streetDetectionRange));
             Surroundings->StreetHeight = 0;
-            Surroundings->VisibleRange = visibleRange;
-            StartOnStreet({{0, -0.5f, 40, 0.5f, -depth}});
+            Surroundings->StreetDetectionRange = streetDetectionRange;
+            StartOnStreet({{0, -0.5f, 40, 0.5f, -trenchDepth}});
             if (trackingCase == RelocalisationFails) {
               Corrector->ResetGround();
               Surroundings->StreetHeight = 0.2f;
@@ -164,20 +169,21 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserLiftsPhone) {
               Corrector->Reset();
               Surroundings->StreetHeight = 0.7f;
             }
-            const float floorDepth = eastOfEdge > 0 ? depth : 0;
-            WalkTo({{eastOfEdge, 0, floorDepth + heightBeforeLift}, {eastOfEdge, 0, floorDepth + 1.5f}});
+            const float floorDepth = metresEastOfEdge > 0 ? trenchDepth : 0;
+            WalkTo(
+                {{metresEastOfEdge, 0, floorDepth + phoneHeightBeforeLift}, {metresEastOfEdge, 0, floorDepth + 1.5f}});
             if (trackingCase == PhoneIsLocked) Calibrate();
             HighestGround = LowestGround = Surroundings->StreetHeight;
-            WalkTo({{0.5f, 0, depth + 1.5f},
+            WalkTo({{0.5f, 0, trenchDepth + 1.5f},
                     {1, 0},
                     {5, 0},
                     {5, 0, 0.4f},
                     {7, 0},
-                    {7, 0, depth + 1.5f},
+                    {7, 0, trenchDepth + 1.5f},
                     {7, 1.5f},
                     {7, 3}});
-            EXPECT_GT(LowestGround, Surroundings->StreetHeight - MAX_ERROR);
-            EXPECT_LT(HighestGround, Surroundings->StreetHeight + MAX_ERROR);
+            EXPECT_GT(LowestGround, Surroundings->StreetHeight - MAX_HEIGHT_ERROR);
+            EXPECT_LT(HighestGround, Surroundings->StreetHeight + MAX_HEIGHT_ERROR);
           }
 }
 
@@ -210,9 +216,9 @@ TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
        BuildSteps(-1.5f, 2.5f, 0.07f),
        {{-1, 0}, {14, 0}, {14, 2.2f}, {14, 2.3f, 2.8f}, {14, 2.9f}},
        STREET_HEIGHT}};
-  for (const auto& [caseName, site, path, expectedHeight] : cases) {
+  for (const auto& [caseName, blocks, path, expectedHeight] : cases) {
     SCOPED_TRACE(caseName);
-    StartOnStreet(site);
+    StartOnStreet(blocks);
     WalkTo(path);
     EXPECT_NEAR(GroundHeight, expectedHeight, 0.05f);
   }
@@ -221,10 +227,10 @@ TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
 TEST_F(MeasuredGroundTest, LiftingPlatformIsNotTheGround) {
   for (const float maxPlatformHeight : {1.0f, 8.0f}) {  // heights of a stepladder and a lifting platform
     StartOnStreet({});
-    for (float height = 0.25f; height <= maxPlatformHeight; height += 0.25f) {
-      Surroundings->PlatformHeight = height;
+    for (float platformHeight = 0.25f; platformHeight <= maxPlatformHeight; platformHeight += 0.25f) {
+      Surroundings->PlatformHeight = platformHeight;
       WalkTo({LastWaypoint.East + 0.1f, LastWaypoint.North});
-      EXPECT_NEAR(GroundHeight, 0, TOLERANCE) << height;
+      EXPECT_NEAR(GroundHeight, 0, TOLERANCE) << platformHeight;
     }
     Surroundings->PlatformHeight = 0;
   }
@@ -233,7 +239,7 @@ TEST_F(MeasuredGroundTest, LiftingPlatformIsNotTheGround) {
 // On wet asphalt, tracking finds no surface, only the floor of a trench. After a walk of ten metres in the trench, its
 // floor counts as the ground.
 TEST_F(MeasuredGroundTest, TrenchFloorBecomesGroundAfterTenMetres) {
-  Surroundings->VisibleRange = 4;
+  Surroundings->StreetDetectionRange = 4;
   StartOnStreet({{30, -0.5f, 60, 0.5f, -1.2f}});
   WalkTo({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
   EXPECT_NEAR(GroundHeight, 0, 0.01f);
@@ -248,7 +254,7 @@ TEST_F(MeasuredGroundTest, TrenchFloorBecomesGroundAfterTenMetres) {
 // From the trench, tracking finds no asphalt, only a low step behind the user. This step must not count as the street.
 TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
   StartOnStreet({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
-  Surroundings->VisibleRange = 7;
+  Surroundings->StreetDetectionRange = 7;
   WalkTo({{-0.5f, 0}, {1, 0, 2.7f}, {1, 0}, {2.2f, 0}, {5, 0}});
   EXPECT_NEAR(LowestGround, 0, 0.01f);
   EXPECT_NEAR(GroundHeight, 0, 0.01f);
@@ -256,7 +262,7 @@ TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
 
 // For some seconds after each calibration, there is no terrain. The ground must be found without it.
 TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
-  Surroundings->Slope = 0.3f;
+  Surroundings->StreetSlope = 0.3f;
   StartOnStreet({{0, -0.5f, 40, 0.5f, -1.2f}});
   WalkTo({{-1, 0}, {3, 0, 2.7f}, {3, 0}, {3, 0, 0.5f}, {6, 0}});
   EXPECT_NEAR(GroundHeight, 0, 0.1f);
@@ -268,13 +274,13 @@ TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
   const std::vector<Block> trench{{0, -0.5f, 60, 0.5f, -1.2f}};
   for (const bool isCalibrated : {false, true}) {
     StartOnStreet(trench);
-    Surroundings->VisibleRange = 3;
+    Surroundings->StreetDetectionRange = 3;
     Corrector->Reset();
     if (isCalibrated) Corrector->OnCalibrated();
     MeasureAt({-4.1f, -3});  // tracking finds three surfaces here, which are no majority
     WalkTo({3, 0});
     EXPECT_NEAR(GroundHeight, isCalibrated ? 0 : -1.2f, 0.01f);
-    Surroundings->VisibleRange = 100;
+    Surroundings->StreetDetectionRange = 100;
     WalkTo({3, 0});
     EXPECT_NEAR(GroundHeight, 0, 0.01f);
   }

@@ -37,7 +37,7 @@ TEST(RelayProtocol, JoinsFramesFromStreamParts) {
 
 TEST(RelayProtocol, RejectsInvalidFrames) {
   using enum ProtocolFault;
-  for (const auto& [bytes, fault] : std::vector<std::pair<std::string, ProtocolFault>>{
+  for (const auto& [bytes, expectedFault] : std::vector<std::pair<std::string, ProtocolFault>>{
            {std::string("\xff\xff\xff\xff", 4), NegativeMessageSize},
            {std::string("\0\0\1\0", 4), ToBigMessageSize},
            {std::string("\4\0\0\0", 4), IncorrectMessageFormat},
@@ -46,7 +46,7 @@ TEST(RelayProtocol, RejectsInvalidFrames) {
            {std::string("\x08\0\0\0\3???", 8), IncorrectMessageFormat}}) {
     FrameReader reader;
     reader.Add(bytes);
-    EXPECT_EQ(ExceptionMessageOf([&] { reader.ReadNextMessage(); }), ToText(fault));
+    EXPECT_EQ(ExceptionMessageOf([&] { reader.ReadNextMessage(); }), ToText(expectedFault));
   }
 }
 

@@ -40,8 +40,8 @@ TEST_F(PlomTest, StubSendsInventedFixes) {
   EXPECT_EQ(fixes.back().MetaInfo.Gga.Altitude, 30);
   EXPECT_EQ(fixes.back().MetaInfo.HorizontalAccuracy, 0.01);
 
-  stub.UsesAccuracyError = true;
-  stub.AccuracyErrorLatInMeters = 5;
+  stub.AddsRandomErrors = true;
+  stub.MaxLatitudeErrorMetres = 5;
   Rig.Wait(1);
   EXPECT_NE(fixes.back().Latitude, 45.5);
   EXPECT_NEAR(fixes.back().Latitude, 45.5, 0.00005);
