@@ -42,27 +42,28 @@ class Async {
     void return_value(T value) { ResultJob->Complete(std::move(value)); }
   };
 
-  bool IsDone() const { return _job->IsDone(); }
+  bool IsDone() const { return _resultJob->IsDone(); }
   // Returns the result or rethrows the coroutine's exception. Throws std::logic_error while IsDone() is false.
-  const T& Result() const { return _job->Result(); }
+  const T& Result() const { return _resultJob->Result(); }
 
-  operator std::shared_ptr<AsyncOperation>() const { return _job; }
+  operator std::shared_ptr<AsyncOperation>() const { return _resultJob; }
 
   auto operator co_await() const {
     struct Awaiter {
       std::shared_ptr<Job<T>> ResultJob;
       bool await_ready() const { return ResultJob->IsDone(); }
-      void await_suspend(std::coroutine_handle<> waiting) const {
-        PostToMainThreadWhen([job = ResultJob] { return job->IsDone(); }, [waiting] { waiting.resume(); });
+      void await_suspend(std::coroutine_handle<> waitingCoroutine) const {
+        PostToMainThreadWhen([job = ResultJob] { return job->IsDone(); },
+                             [waitingCoroutine] { waitingCoroutine.resume(); });
       }
       T await_resume() const { return ResultJob->Result(); }
     };
-    return Awaiter{_job};
+    return Awaiter{_resultJob};
   }
 
  private:
-  explicit Async(std::shared_ptr<Job<T>> job) : _job(std::move(job)) {}
-  std::shared_ptr<Job<T>> _job;
+  explicit Async(std::shared_ptr<Job<T>> job) : _resultJob(std::move(job)) {}
+  std::shared_ptr<Job<T>> _resultJob;
 };
 
 // co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws the
@@ -72,9 +73,9 @@ struct When {
   std::stop_token Stop;
 
   bool await_ready() const { return false; }
-  void await_suspend(std::coroutine_handle<> waiting) const {
+  void await_suspend(std::coroutine_handle<> waitingCoroutine) const {
     PostToMainThreadWhen([condition = Condition, stop = Stop] { return stop.stop_requested() || condition(); },
-                         [waiting] { waiting.resume(); });
+                         [waitingCoroutine] { waitingCoroutine.resume(); });
   }
   void await_resume() const {
     if (!Condition() && Stop.stop_requested()) throw OperationCancelled();

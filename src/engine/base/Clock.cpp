@@ -65,7 +65,7 @@ void SetCurrentClock(std::shared_ptr<Clock> clock) {
 
 struct VirtualClock::State {
   std::mutex Mutex;
-  std::condition_variable_any StateChanged;
+  std::condition_variable_any StateChangedCondition;
   UtcTime StartTime;
   double MaxPauseSeconds = 0;
   double ElapsedSeconds = 0;
@@ -75,15 +75,15 @@ struct VirtualClock::State {
   static constexpr double MAX_TIMER_STEP_SECONDS = 0.03;
   double PauseTimerSeconds = 0;
   std::chrono::steady_clock::time_point PauseTimerUpdatedAt = std::chrono::steady_clock::now();
-  std::multiset<double> PauseEnds;  // values of PauseTimerSeconds at which the pauses end
+  std::multiset<double> PauseEndTimes;  // values of PauseTimerSeconds at which the pauses end
 
   bool IsPaused() {
     const auto now = std::chrono::steady_clock::now();
     PauseTimerSeconds +=
         std::min(std::chrono::duration<double>(now - PauseTimerUpdatedAt).count(), MAX_TIMER_STEP_SECONDS);
     PauseTimerUpdatedAt = now;
-    PauseEnds.erase(PauseEnds.begin(), PauseEnds.upper_bound(PauseTimerSeconds));
-    return !PauseEnds.empty();
+    PauseEndTimes.erase(PauseEndTimes.begin(), PauseEndTimes.upper_bound(PauseTimerSeconds));
+    return !PauseEndTimes.empty();
   }
 };
 
@@ -95,10 +95,11 @@ VirtualClock::VirtualClock(UtcTime start, double maxClockPauseSeconds) : _state(
 double VirtualClock::Advance(double seconds) {
   constexpr auto MAX_PAUSE_WAIT = std::chrono::milliseconds(1);
   std::unique_lock lock(_state->Mutex);
-  if (_state->IsPaused()) _state->StateChanged.wait_for(lock, MAX_PAUSE_WAIT, [&] { return !_state->IsPaused(); });
+  if (_state->IsPaused())
+    _state->StateChangedCondition.wait_for(lock, MAX_PAUSE_WAIT, [&] { return !_state->IsPaused(); });
   if (_state->IsPaused()) return 0;
   _state->ElapsedSeconds += seconds;
-  _state->StateChanged.notify_all();
+  _state->StateChangedCondition.notify_all();
   return seconds;
 }
 
@@ -115,20 +116,21 @@ double VirtualClock::MonotonicSeconds() const {
 bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
   const auto state = _state;
   std::unique_lock lock(state->Mutex);
-  return state->StateChanged.wait(lock, stop, [&] { return state->ElapsedSeconds >= monotonicSeconds; }) &&
+  return state->StateChangedCondition.wait(lock, stop, [&] { return state->ElapsedSeconds >= monotonicSeconds; }) &&
          !stop.stop_requested();
 }
 
 std::shared_ptr<void> VirtualClock::PauseWhileBusy() {
   const std::lock_guard lock(_state->Mutex);
   if (_state->MaxPauseSeconds <= 0) return nullptr;
-  const double pauseEndSeconds = _state->PauseTimerSeconds + _state->MaxPauseSeconds;
-  _state->PauseEnds.insert(pauseEndSeconds);
-  return {nullptr, [state = _state, pauseEndSeconds](void*) {
+  const double pauseEndTime = _state->PauseTimerSeconds + _state->MaxPauseSeconds;
+  _state->PauseEndTimes.insert(pauseEndTime);
+  return {nullptr, [state = _state, pauseEndTime](void*) {
             const std::lock_guard pauseLock(state->Mutex);
-            if (const auto pauseEnd = state->PauseEnds.find(pauseEndSeconds); pauseEnd != state->PauseEnds.end())
-              state->PauseEnds.erase(pauseEnd);
-            state->StateChanged.notify_all();
+            if (const auto foundEndTime = state->PauseEndTimes.find(pauseEndTime);
+                foundEndTime != state->PauseEndTimes.end())
+              state->PauseEndTimes.erase(foundEndTime);
+            state->StateChangedCondition.notify_all();
           }};
 }
 

@@ -50,8 +50,8 @@ bool ConsumeOneOf(std::string_view& text, std::string_view characters) {
 
 int ConsumeFraction(std::string_view& text) {
   int microseconds = 0;
-  for (int digitValue = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; digitValue /= 10) {
-    microseconds += (text.front() - '0') * digitValue;
+  for (int placeValue = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; placeValue /= 10) {
+    microseconds += (text.front() - '0') * placeValue;
     text.remove_prefix(1);
   }
   return microseconds;
@@ -66,35 +66,37 @@ UtcTime AddSeconds(UtcTime time, double seconds) {
 double SecondsBetween(UtcTime from, UtcTime to) { return std::chrono::duration<double>(to - from).count(); }
 
 std::string FormatTime(UtcTime time, std::string_view pattern) {
-  const DateTimeParts parts = SplitTime(time);
+  const DateTimeParts timeParts = SplitTime(time);
   std::string text;
   for (std::size_t i = 0; i < pattern.size();) {
-    const char letter = pattern[i];
-    if (letter == '\'') {
+    const char patternLetter = pattern[i];
+    if (patternLetter == '\'') {
       const auto end = std::min(pattern.find('\'', i + 1), pattern.size());
       text += pattern.substr(i + 1, end - i - 1);
       i = end + 1;
       continue;
     }
-    const std::size_t letterCount = std::min(pattern.find_first_not_of(letter, i), pattern.size()) - i;
-    switch (letter) {
+    const std::size_t equalLetterCount = std::min(pattern.find_first_not_of(patternLetter, i), pattern.size()) - i;
+    switch (patternLetter) {
       case 'y':
-        text += letterCount == 2 ? PadWithZeros(parts.Year % 100, 2) : PadWithZeros(parts.Year, letterCount);
+        text += equalLetterCount == 2 ? PadWithZeros(timeParts.Year % 100, 2)
+                                      : PadWithZeros(timeParts.Year, equalLetterCount);
         break;
       case 'M':
-        text += letterCount == 3 ? std::string(MONTH_NAMES[parts.Month - 1]) : PadWithZeros(parts.Month, letterCount);
+        text += equalLetterCount == 3 ? std::string(MONTH_NAMES[timeParts.Month - 1])
+                                      : PadWithZeros(timeParts.Month, equalLetterCount);
         break;
-      case 'd': text += PadWithZeros(parts.Day, letterCount); break;
-      case 'H': text += PadWithZeros(parts.Hour, letterCount); break;
-      case 'm': text += PadWithZeros(parts.Minute, letterCount); break;
-      case 's': text += PadWithZeros(parts.Second, letterCount); break;
+      case 'd': text += PadWithZeros(timeParts.Day, equalLetterCount); break;
+      case 'H': text += PadWithZeros(timeParts.Hour, equalLetterCount); break;
+      case 'm': text += PadWithZeros(timeParts.Minute, equalLetterCount); break;
+      case 's': text += PadWithZeros(timeParts.Second, equalLetterCount); break;
       case 'f':
-        text += PadWithZeros(parts.Microsecond, 6).substr(0, letterCount) +
-                std::string(letterCount > 6 ? letterCount - 6 : 0, '0');
+        text += PadWithZeros(timeParts.Microsecond, 6).substr(0, equalLetterCount) +
+                std::string(equalLetterCount > 6 ? equalLetterCount - 6 : 0, '0');
         break;
-      default: text.append(letterCount, letter);
+      default: text.append(equalLetterCount, patternLetter);
     }
-    i += letterCount;
+    i += equalLetterCount;
   }
   return text;
 }

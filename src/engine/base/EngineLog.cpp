@@ -18,7 +18,7 @@ namespace {
 
 struct Listener {
   std::function<void(const LogEntry&)> Callback;
-  std::shared_mutex CallMutex;  // locked (shared) while Callback runs: Unsubscribe() waits for the end of this call
+  std::shared_mutex CallbackMutex;  // locked (shared) while Callback runs: Unsubscribe() waits for the end of this call
   std::atomic<bool> IsUnsubscribed{false};
 };
 
@@ -37,9 +37,9 @@ LogState& State() {
 
 std::string Demangle(const char* name) {
   int status = 0;
-  const std::unique_ptr<char, void (*)(void*)> readable(abi::__cxa_demangle(name, nullptr, nullptr, &status),
-                                                        std::free);
-  return status == 0 ? readable.get() : name;
+  const std::unique_ptr<char, void (*)(void*)> readableName(abi::__cxa_demangle(name, nullptr, nullptr, &status),
+                                                            std::free);
+  return status == 0 ? readableName.get() : name;
 }
 
 // Returns the function's name from a line of the call stack, such as "program(function+0x12) [0x...]".
@@ -59,17 +59,17 @@ std::string CurrentStack() {
   const std::unique_ptr<char*, void (*)(void*)> lines(backtrace_symbols(addresses, frameCount), std::free);
   std::string stack;
   for (int i = SKIPPED_STACK_FRAMES; lines && i < frameCount; ++i)
-    if (const std::string function = FunctionNameIn(lines.get()[i]); !function.empty())
-      stack += "  at " + function + "\n";
+    if (const std::string functionName = FunctionNameIn(lines.get()[i]); !functionName.empty())
+      stack += "  at " + functionName + "\n";
   return stack;
 }
 
 void WriteToConsole(const LogEntry& entry) {
   constexpr std::array<char, 5> KIND_LETTERS{'I', 'W', 'E', 'X', 'A'};
-  const std::string line = FormatTime(entry.Time, "HH:mm:ss.fff") + " " +
-                           KIND_LETTERS[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
-                           (entry.Kind == LogKind::Exception ? entry.Stack : "");
-  std::fwrite(line.data(), 1, line.size(), stderr);
+  const std::string consoleText = FormatTime(entry.Time, "HH:mm:ss.fff") + " " +
+                                  KIND_LETTERS[static_cast<std::size_t>(entry.Kind)] + " " + entry.Text + "\n" +
+                                  (entry.Kind == LogKind::Exception ? entry.Stack : "");
+  std::fwrite(consoleText.data(), 1, consoleText.size(), stderr);
 }
 
 std::string DescribeWithCauses(const std::exception& error) {
@@ -92,7 +92,7 @@ void PublishEntry(const LogEntry& entry) {
   }
   isCallingListeners = true;
   for (const auto& listener : listeners) {
-    const std::shared_lock callLock(listener->CallMutex);
+    const std::shared_lock callbackLock(listener->CallbackMutex);
     if (listener->IsUnsubscribed) continue;
     try {
       listener->Callback(entry);
@@ -115,7 +115,7 @@ void Unsubscribe(const std::shared_ptr<Listener>& listener) {
   if (isCallingListeners) return;  // called by a listener: waiting for its own call would block forever
   // Destroys the callback on this thread. Otherwise, a thread that writes to the log might destroy it later.
   std::function<void(const LogEntry&)> releasedCallback;
-  const std::lock_guard lock(listener->CallMutex);
+  const std::lock_guard lock(listener->CallbackMutex);
   releasedCallback.swap(listener->Callback);
 }
 
@@ -133,8 +133,8 @@ std::string DescribeException(std::exception_ptr exception) {
   } catch (const std::exception& error) {
     return DescribeWithCauses(error);
   } catch (...) {
-    const std::type_info* type = abi::__cxa_current_exception_type();
-    return type ? Demangle(type->name()) : "Unknown exception";
+    const std::type_info* exceptionType = abi::__cxa_current_exception_type();
+    return exceptionType ? Demangle(exceptionType->name()) : "Unknown exception";
   }
 }
 

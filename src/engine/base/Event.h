@@ -21,21 +21,22 @@ class Subscriber {
 
  protected:
   ~Subscriber() = default;
-  void EndSubscriptions() { _lifetime = {std::shared_ptr<char>(), &_endedMarker}; }  // also prevents new subscriptions
+  // Also prevents new subscriptions.
+  void EndSubscriptions() { _lifetimeToken = {std::shared_ptr<char>(), &_endedLifetime}; }
 
  private:
   template <class...>
   friend class Event;
   // Returns a pointer that expires when the subscriptions end.
-  std::weak_ptr<char> Lifetime() {
-    if (!_lifetime) _lifetime = std::make_shared<char>();
-    return _lifetime;
+  std::weak_ptr<char> LifetimeToken() {
+    if (!_lifetimeToken) _lifetimeToken = std::make_shared<char>();
+    return _lifetimeToken;
   }
 
-  // After EndSubscriptions(), _lifetime points to _endedMarker without owning it, so that Lifetime() returns an
-  // expired pointer.
-  inline static char _endedMarker = 0;
-  std::shared_ptr<char> _lifetime;  // null before the first subscription
+  // After EndSubscriptions(), _lifetimeToken points to _endedLifetime without owning it, so that LifetimeToken()
+  // returns an expired pointer.
+  inline static char _endedLifetime = 0;
+  std::shared_ptr<char> _lifetimeToken;  // null before the first subscription
 };
 
 // A subscription ends when the last copy of this token is released.
@@ -50,12 +51,14 @@ class Event {
   using Listener = std::function<void(Arguments...)>;
 
   // The listener is called until it is removed or its owner is destroyed.
-  void AddListener(Subscriber* owner, Listener listener) { Add(owner->Lifetime(), owner, {}, std::move(listener)); }
+  void AddListener(Subscriber* owner, Listener listener) {
+    Add(owner->LifetimeToken(), owner, {}, std::move(listener));
+  }
 
   template <class Owner>
   void AddListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Subscriber* const subscriber = owner;
-    Add(subscriber->Lifetime(), subscriber, CreateMethodKey(method),
+    Add(subscriber->LifetimeToken(), subscriber, CreateMethodKey(method),
         [owner, method](Arguments... arguments) { (owner->*method)(arguments...); });
   }
 
@@ -71,7 +74,7 @@ class Event {
   void RemoveListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Remove([subscriber = static_cast<Subscriber*>(owner),
             key = CreateMethodKey(method)](const Registration& registration) {
-      return registration.Owner == subscriber && registration.Method == key;
+      return registration.Owner == subscriber && registration.ListenerMethodKey == key;
     });
   }
 
@@ -86,20 +89,21 @@ class Event {
     const auto registrations = _registrations;  // stays unchanged: listeners are added and removed in a copy
     if (!registrations) return;
     for (const auto& registration : *registrations)
-      if (!registration->IsRemoved && !registration->Lifetime.expired()) registration->Callback(arguments...);
+      if (!registration->IsRemoved && !registration->LifetimeToken.expired()) registration->Callback(arguments...);
   }
 
   bool HasListeners() const {
-    return _registrations && std::any_of(_registrations->begin(), _registrations->end(),
-                                         [](const auto& registration) { return !registration->Lifetime.expired(); });
+    return _registrations && std::any_of(_registrations->begin(), _registrations->end(), [](const auto& registration) {
+             return !registration->LifetimeToken.expired();
+           });
   }
 
  private:
   using MethodKey = std::array<unsigned char, sizeof(void (Subscriber::*)())>;
   struct Registration {
-    std::weak_ptr<void> Lifetime;
+    std::weak_ptr<void> LifetimeToken;
     const Subscriber* Owner;
-    MethodKey Method;
+    MethodKey ListenerMethodKey;
     Listener Callback;
     bool IsRemoved = false;
   };
@@ -115,23 +119,24 @@ class Event {
 
   // Returns the list of registrations, so that the caller can change it. If Invoke() is using the list, first replaces
   // _registrations by a copy.
-  Registrations& WritableRegistrations() {
+  Registrations& MakeRegistrationsWritable() {
     if (!_registrations) _registrations = std::make_shared<Registrations>();
     if (_registrations.use_count() > 1) _registrations = std::make_shared<Registrations>(*_registrations);
     return *_registrations;
   }
 
-  void Add(std::weak_ptr<void> lifetime, const Subscriber* owner, const MethodKey& method, Listener listener) {
-    Registrations& registrations = WritableRegistrations();
+  void Add(std::weak_ptr<void> lifetimeToken, const Subscriber* owner, const MethodKey& method, Listener listener) {
+    Registrations& registrations = MakeRegistrationsWritable();
     if (registrations.size() == registrations.capacity())
-      std::erase_if(registrations, [](const auto& registration) { return registration->Lifetime.expired(); });
-    registrations.push_back(std::make_shared<Registration>(std::move(lifetime), owner, method, std::move(listener)));
+      std::erase_if(registrations, [](const auto& registration) { return registration->LifetimeToken.expired(); });
+    registrations.push_back(
+        std::make_shared<Registration>(std::move(lifetimeToken), owner, method, std::move(listener)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
     if (!_registrations) return;
-    std::erase_if(WritableRegistrations(), [&](const auto& registration) {
+    std::erase_if(MakeRegistrationsWritable(), [&](const auto& registration) {
       if (matches(*registration)) registration->IsRemoved = true;
       return registration->IsRemoved;
     });

@@ -28,11 +28,11 @@ class File {
     std::string content;
     constexpr std::size_t CHUNK_BYTES = 1 << 16;
     while (true) {
-      const std::size_t oldSize = content.size();
-      content.resize(oldSize + CHUNK_BYTES);
-      const ssize_t readByteCount = read(_fileDescriptor, content.data() + oldSize, CHUNK_BYTES);
+      const std::size_t sizeBeforeChunk = content.size();
+      content.resize(sizeBeforeChunk + CHUNK_BYTES);
+      const ssize_t readByteCount = read(_fileDescriptor, content.data() + sizeBeforeChunk, CHUNK_BYTES);
       if (readByteCount < 0) ThrowSystemError("Cannot read", _path);
-      content.resize(oldSize + static_cast<std::size_t>(readByteCount));
+      content.resize(sizeBeforeChunk + static_cast<std::size_t>(readByteCount));
       if (readByteCount == 0) return content;
     }
   }
@@ -47,12 +47,13 @@ class File {
 
   // Appends the content. After an error, removes the written part, because the next line would be appended to it.
   void Append(std::string_view content) const {
-    const off_t oldSize = lseek(_fileDescriptor, 0, SEEK_END);
+    const off_t sizeBeforeAppend = lseek(_fileDescriptor, 0, SEEK_END);
     try {
       Write(content);
     } catch (...) {
       std::error_code ignoredError;  // of resize_file(); the exception of Write() matters more
-      if (oldSize >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(oldSize), ignoredError);
+      if (sizeBeforeAppend >= 0)
+        std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(sizeBeforeAppend), ignoredError);
       throw;
     }
   }

@@ -53,8 +53,8 @@ int SetSocketOptions(void*, curl_socket_t socket, curlsocktype) {
   return CURL_SOCKOPT_OK;
 }
 
-bool IsConnectionFailure(CURLcode result) {
-  switch (result) {
+bool IsConnectionFailure(CURLcode curlResult) {
+  switch (curlResult) {
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_CONNECT:
     case CURLE_OPERATION_TIMEDOUT:
@@ -129,37 +129,37 @@ class Transfer {
         _lastActivityAt(_startedAt) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
-  ~Transfer() { FreeHandle(); }
+  ~Transfer() { FreeCurlHandle(); }
   Transfer(const Transfer&) = delete;
 
-  CURL* CreateHandle() {
-    FreeHandle();
+  CURL* CreateCurlHandle() {
+    FreeCurlHandle();
     _response = {};
     _hasAllHeaders = false;
     _connectStartedAt = CurrentClock().MonotonicSeconds();
     _curlHandle = curl_easy_init();
-    SetOption(CURLOPT_PRIVATE, this);
-    SetOption(CURLOPT_URL, _request.Url.c_str());
-    SetOption(CURLOPT_PROTOCOLS_STR, "http,https");
-    SetOption(CURLOPT_PATH_AS_IS, 1L);
-    SetOption(CURLOPT_NOSIGNAL, 1L);
-    SetOption(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
-    SetOption(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
-    SetOption(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
-    SetOption(CURLOPT_WRITEDATA, this);
-    SetOption(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
-    SetOption(CURLOPT_HEADERDATA, this);
-    SetOption(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
+    SetCurlOption(CURLOPT_PRIVATE, this);
+    SetCurlOption(CURLOPT_URL, _request.Url.c_str());
+    SetCurlOption(CURLOPT_PROTOCOLS_STR, "http,https");
+    SetCurlOption(CURLOPT_PATH_AS_IS, 1L);
+    SetCurlOption(CURLOPT_NOSIGNAL, 1L);
+    SetCurlOption(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
+    SetCurlOption(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
+    SetCurlOption(CURLOPT_WRITEFUNCTION, &Transfer::OnBodyReceived);
+    SetCurlOption(CURLOPT_WRITEDATA, this);
+    SetCurlOption(CURLOPT_HEADERFUNCTION, &Transfer::OnHeaderReceived);
+    SetCurlOption(CURLOPT_HEADERDATA, this);
+    SetCurlOption(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
     // Uses a new connection if the request must not be sent twice, because libcurl sends a request again when a reused
     // connection ends without a response.
-    if (!MayRepeatRequest()) SetOption(CURLOPT_FRESH_CONNECT, 1L);
-    if (!CertificateAuthorityPath().empty()) SetOption(CURLOPT_CAINFO, CertificateAuthorityPath().c_str());
-    SetBody();
-    SetHeaders();
+    if (!MayRepeatRequest()) SetCurlOption(CURLOPT_FRESH_CONNECT, 1L);
+    if (!CertificateAuthorityPath().empty()) SetCurlOption(CURLOPT_CAINFO, CertificateAuthorityPath().c_str());
+    SetRequestBody();
+    SetRequestHeaders();
     if (_request.OnDownloadProgress) {
-      SetOption(CURLOPT_NOPROGRESS, 0L);
-      SetOption(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
-      SetOption(CURLOPT_XFERINFODATA, this);
+      SetCurlOption(CURLOPT_NOPROGRESS, 0L);
+      SetCurlOption(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
+      SetCurlOption(CURLOPT_XFERINFODATA, this);
     }
     return _curlHandle;
   }
@@ -195,8 +195,9 @@ class Transfer {
 
   // Returns true if the connection ended without a response, because the server may have closed an idle connection just
   // when the request arrived. Returns false for the second failure, and for requests that must not be repeated.
-  bool ShouldRetry(CURLcode result) {
-    const bool hasNoResponse = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
+  bool ShouldRetry(CURLcode curlResult) {
+    const bool hasNoResponse =
+        curlResult == CURLE_GOT_NOTHING || curlResult == CURLE_SEND_ERROR || curlResult == CURLE_RECV_ERROR;
     ReadStatus();
     return hasNoResponse && MayRepeatRequest() && _response.Status == 0 && !std::exchange(_wasRetried, true);
   }
@@ -228,13 +229,13 @@ class Transfer {
     curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &connectMicroseconds);
     return connectMicroseconds == 0 && HasTimeLimitPassed(_request.ConnectTimeoutSeconds, _connectStartedAt);
   }
-  CURL* Handle() const { return _curlHandle; }
+  CURL* CurlHandle() const { return _curlHandle; }
 
   const std::shared_ptr<Call> ClientCall;  // returned by SendHttp()
 
  private:
   template <class Value>
-  void SetOption(CURLoption option, Value value) {
+  void SetCurlOption(CURLoption option, Value value) {
     curl_easy_setopt(_curlHandle, option, value);
   }
 
@@ -256,7 +257,7 @@ class Transfer {
     return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > startedAt + limitSeconds;
   }
 
-  void SetBody() {
+  void SetRequestBody() {
     if (!_request.Form.empty()) {
       _form = curl_mime_init(_curlHandle);
       for (const HttpFormPart& part : _request.Form) {
@@ -269,13 +270,13 @@ class Transfer {
         if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
         if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
       }
-      SetOption(CURLOPT_MIMEPOST, _form);
+      SetCurlOption(CURLOPT_MIMEPOST, _form);
     } else if (!_request.Body.empty() || _request.Method == "POST" || _request.Method == "PUT") {
-      SetOption(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
-      SetOption(CURLOPT_POSTFIELDS, _request.Body.data());
+      SetCurlOption(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
+      SetCurlOption(CURLOPT_POSTFIELDS, _request.Body.data());
     }
-    if (_request.Method == "HEAD") SetOption(CURLOPT_NOBODY, 1L);
-    SetOption(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
+    if (_request.Method == "HEAD") SetCurlOption(CURLOPT_NOBODY, 1L);
+    SetCurlOption(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
   }
 
   // Gives the content of a form part to libcurl in small pieces, as a second copy of a video would need much memory.
@@ -301,7 +302,7 @@ class Transfer {
                       new ContentReader{content});
   }
 
-  void SetHeaders() {
+  void SetRequestHeaders() {
     bool hasContentType = !_request.Form.empty();
     for (const auto& [name, value] : _request.Headers) {
       if (name.find_first_of("\r\n") != std::string::npos || value.find_first_of("\r\n") != std::string::npos) continue;
@@ -310,10 +311,10 @@ class Transfer {
     }
     _requestHeaders = curl_slist_append(_requestHeaders, "Expect:");
     if (!hasContentType) _requestHeaders = curl_slist_append(_requestHeaders, "Content-Type:");
-    SetOption(CURLOPT_HTTPHEADER, _requestHeaders);
+    SetCurlOption(CURLOPT_HTTPHEADER, _requestHeaders);
   }
 
-  void FreeHandle() {
+  void FreeCurlHandle() {
     if (_curlHandle) curl_easy_cleanup(_curlHandle);
     if (_requestHeaders) curl_slist_free_all(_requestHeaders);
     if (_form) curl_mime_free(_form);
@@ -322,7 +323,7 @@ class Transfer {
     _form = nullptr;
   }
 
-  static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+  static std::size_t OnBodyReceived(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     std::string& body = transfer->_response.Body;
     transfer->_isResponseTooLong = size * count > transfer->_request.MaxResponseBytes - body.size();
     if (transfer->_isResponseTooLong) return CURL_WRITEFUNC_ERROR;
@@ -330,15 +331,15 @@ class Transfer {
     return size * count;
   }
 
-  static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
-    const std::string_view line(bytes, size * count);
-    if (line.starts_with("HTTP/")) {
+  static std::size_t OnHeaderReceived(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+    const std::string_view headerLine(bytes, size * count);
+    if (headerLine.starts_with("HTTP/")) {
       transfer->_response.Headers.clear();  // removes the headers of an earlier interim response
       transfer->_hasAllHeaders = false;
-    } else if (Trim(line).empty()) {
+    } else if (Trim(headerLine).empty()) {
       transfer->_hasAllHeaders = true;
-    } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
-      transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
+    } else if (const auto colon = headerLine.find(':'); colon != std::string_view::npos) {
+      transfer->_response.Headers.emplace_back(Trim(headerLine.substr(0, colon)), Trim(headerLine.substr(colon + 1)));
     }
     return size * count;
   }
@@ -379,7 +380,7 @@ class IoThread {
  public:
   explicit IoThread(int connectionsPerServer) : _multiHandle(curl_multi_init()) {
     curl_multi_setopt(_multiHandle, CURLMOPT_MAX_HOST_CONNECTIONS, static_cast<long>(connectionsPerServer));
-    _thread = std::thread([this] { Run(); });
+    _thread = std::thread([this] { RunTransfers(); });
   }
 
   ~IoThread() {
@@ -398,16 +399,16 @@ class IoThread {
   }
 
  private:
-  void Run() {
+  void RunTransfers() {
     constexpr int MAX_CHECK_INTERVAL_MS = 50;  // between checks for timeouts and cancellation
     constexpr int IDLE_WAIT_MS = 60000;
     while (!_isStopRequested) {
       for (auto& transfer : TakeNewTransfers()) {
-        curl_multi_add_handle(_multiHandle, transfer->CreateHandle());
+        curl_multi_add_handle(_multiHandle, transfer->CreateCurlHandle());
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
-        End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
+        EndTransfer(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
       int runningCount = 0;
       curl_multi_perform(_multiHandle, &runningCount);
       HandleFinishedTransfers();
@@ -415,7 +416,7 @@ class IoThread {
       curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_CHECK_INTERVAL_MS, nullptr);
     }
     for (auto& transfer : TakeNewTransfers()) _transfers.push_back(std::move(transfer));
-    while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
+    while (!_transfers.empty()) EndTransfer(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
   }
 
   std::vector<std::unique_ptr<Transfer>> TakeNewTransfers() {
@@ -427,37 +428,37 @@ class IoThread {
     int remainingMessages = 0;
     while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &remainingMessages)) {
       if (message->msg != CURLMSG_DONE) continue;
-      const CURLcode result = message->data.result;
+      const CURLcode curlResult = message->data.result;
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
       if (transfer->IsResponseTooLong()) {
-        End(*transfer, HttpOutcome::Failed, "The request failed: the response is too long.");
+        EndTransfer(*transfer, HttpOutcome::Failed, "The request failed: the response is too long.");
         continue;
       }
-      if (result != CURLE_OK && transfer->ShouldRetry(result)) {
-        Restart(*transfer);
+      if (curlResult != CURLE_OK && transfer->ShouldRetry(curlResult)) {
+        RestartTransfer(*transfer);
         continue;
       }
-      if (result != CURLE_OK) {
-        End(*transfer, IsConnectionFailure(result) ? HttpOutcome::ConnectionFailed : HttpOutcome::Failed,
-            std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+      if (curlResult != CURLE_OK) {
+        EndTransfer(*transfer, IsConnectionFailure(curlResult) ? HttpOutcome::ConnectionFailed : HttpOutcome::Failed,
+                    std::string("The request failed: ") + curl_easy_strerror(curlResult) + ".");
         continue;
       }
       if (!transfer->HasAllHeaders()) {
-        End(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the response is incomplete.");
+        EndTransfer(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the response is incomplete.");
         continue;
       }
       transfer->ReadStatus();
       if (transfer->FollowRedirect())
-        Restart(*transfer);
+        RestartTransfer(*transfer);
       else
-        End(*transfer, HttpOutcome::Answered);
+        EndTransfer(*transfer, HttpOutcome::Answered);
     }
   }
 
-  void Restart(Transfer& transfer) {
-    curl_multi_remove_handle(_multiHandle, transfer.Handle());
-    curl_multi_add_handle(_multiHandle, transfer.CreateHandle());
+  void RestartTransfer(Transfer& transfer) {
+    curl_multi_remove_handle(_multiHandle, transfer.CurlHandle());
+    curl_multi_add_handle(_multiHandle, transfer.CreateCurlHandle());
   }
 
   void CheckTimeoutsAndCancellation() {
@@ -465,20 +466,20 @@ class IoThread {
       Transfer& transfer = *_transfers[i];
       transfer.UpdateLastActivity();
       if (transfer.ClientCall->IsCancelled())
-        End(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
+        EndTransfer(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
       else if (transfer.HasIdleTimeoutPassed() || transfer.HasTotalTimeoutPassed())
-        End(transfer, HttpOutcome::TimedOut, "The request timed out.");
+        EndTransfer(transfer, HttpOutcome::TimedOut, "The request timed out.");
       else if (transfer.HasConnectTimeoutPassed())
-        End(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
+        EndTransfer(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
     }
   }
 
-  void End(Transfer& transfer, HttpOutcome outcome, const std::string& error = {}) {
+  void EndTransfer(Transfer& transfer, HttpOutcome outcome, const std::string& error = {}) {
     const auto foundTransfer =
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> endedTransfer = std::move(*foundTransfer);
     _transfers.erase(foundTransfer);
-    if (endedTransfer->Handle()) curl_multi_remove_handle(_multiHandle, endedTransfer->Handle());
+    if (endedTransfer->CurlHandle()) curl_multi_remove_handle(_multiHandle, endedTransfer->CurlHandle());
     endedTransfer->Finish(outcome, error);
   }
 

@@ -16,7 +16,7 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
  public:
   // With create = true, returns the current pool, and creates one if necessary. With create = false, removes the
   // current pool and returns it, or null if there is none.
-  static std::shared_ptr<ThreadPool> Current(bool create) {
+  static std::shared_ptr<ThreadPool> GetOrRemovePool(bool create) {
     struct PoolHolder {
       std::mutex Mutex;
       std::shared_ptr<ThreadPool> Instance;
@@ -31,7 +31,7 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
     return holder->Instance;
   }
 
-  void Run(std::function<void()> work) {
+  void QueueWork(std::function<void()> work) {
     const std::lock_guard lock(_mutex);
     if (_isStopped) return;
     _queue.push_back({std::move(work), CurrentClock().PauseWhileBusy()});
@@ -39,17 +39,17 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
       ++_runningThreadCount;
       _threads.emplace_back([self = shared_from_this()] { self->RunQueuedJobs(); });
     }
-    _stateChanged.notify_one();
+    _stateChangedCondition.notify_one();
   }
 
   void Stop(double limitSeconds) {
     std::unique_lock lock(_mutex);
     _isStopped = true;
     _queue.clear();
-    _stateChanged.notify_all();
+    _stateChangedCondition.notify_all();
     const auto haveThreadsFinished = [&] { return _runningThreadCount == 0; };
     const bool canJoinThreads =
-        _stateChanged.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveThreadsFinished);
+        _stateChangedCondition.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveThreadsFinished);
     lock.unlock();
     // Joins the threads if all have finished: libraries free a thread's data when it exits, which must happen before
     // the process ends.
@@ -69,7 +69,7 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
     while (!_isStopped) {
       if (_queue.empty()) {
         ++_idleThreadCount;
-        _stateChanged.wait(lock, [&] { return _isStopped || !_queue.empty(); });
+        _stateChangedCondition.wait(lock, [&] { return _isStopped || !_queue.empty(); });
         --_idleThreadCount;
         continue;
       }
@@ -85,11 +85,11 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
       lock.lock();
     }
     --_runningThreadCount;
-    _stateChanged.notify_all();
+    _stateChangedCondition.notify_all();
   }
 
   std::mutex _mutex;
-  std::condition_variable _stateChanged;
+  std::condition_variable _stateChangedCondition;
   std::deque<QueuedJob> _queue;
   std::vector<std::thread> _threads;
   int _runningThreadCount = 0;
@@ -99,10 +99,10 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
 
 }  // namespace
 
-void RunInThreadPool(std::function<void()> work) { ThreadPool::Current(true)->Run(std::move(work)); }
+void RunInThreadPool(std::function<void()> work) { ThreadPool::GetOrRemovePool(true)->QueueWork(std::move(work)); }
 
 void StopThreadPool(double limitSeconds) {
-  if (const auto pool = ThreadPool::Current(false)) pool->Stop(limitSeconds);
+  if (const auto pool = ThreadPool::GetOrRemovePool(false)) pool->Stop(limitSeconds);
 }
 
 }  // namespace plom

@@ -28,21 +28,21 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
   skipOneOf("-");
   const std::size_t firstDigitIndex = position;
   const std::size_t digitCount = skipDigits();
-  bool isNumber = digitCount == 1 || (digitCount > 1 && text[firstDigitIndex] != '0');
+  bool isValidNumber = digitCount == 1 || (digitCount > 1 && text[firstDigitIndex] != '0');
   const bool hasDecimals = skipOneOf(".");
-  if (hasDecimals) isNumber = skipDigits() > 0 && isNumber;
+  if (hasDecimals) isValidNumber = skipDigits() > 0 && isValidNumber;
   const bool hasExponent = skipOneOf("eE");
   if (hasExponent) {
     skipOneOf("+-");
-    isNumber = skipDigits() > 0 && isNumber;
+    isValidNumber = skipDigits() > 0 && isValidNumber;
   }
   const auto isOutOfIntegerRange = [&](auto integer) {
     return std::from_chars(text.data(), text.data() + position, integer).ec == std::errc::result_out_of_range;
   };
   const bool isInteger = !hasDecimals && !hasExponent;
-  return {position, isNumber && (isInteger ? isOutOfIntegerRange(std::int64_t()) &&
-                                                 (firstDigitIndex > 0 || isOutOfIntegerRange(std::uint64_t()))
-                                           : !ParseDouble(text.substr(0, position)))};
+  return {position, isValidNumber && (isInteger ? isOutOfIntegerRange(std::int64_t()) &&
+                                                      (firstDigitIndex > 0 || isOutOfIntegerRange(std::uint64_t()))
+                                                : !ParseDouble(text.substr(0, position)))};
 }
 
 // Returns the UTF-16 code unit if the text begins with an escape such as \u00e4, else std::nullopt.
@@ -57,7 +57,7 @@ std::optional<unsigned> ParseUnicodeEscape(std::string_view text) {
 // Replaces invalid characters by U+FFFD, and turns numbers that are out of range into texts. Other errors remain.
 std::string RepairJson(std::string_view invalidJson) {
   constexpr std::size_t ESCAPE_LENGTH = 6;
-  const std::string text = FromCodePoints(ToCodePoints(invalidJson));
+  const std::string utf8Json = FromCodePoints(ToCodePoints(invalidJson));
   const auto isHighSurrogate = [](std::optional<unsigned> codeUnit) {
     return codeUnit && *codeUnit >> 10 == 0xD800 >> 10;
   };
@@ -65,12 +65,12 @@ std::string RepairJson(std::string_view invalidJson) {
     return codeUnit && *codeUnit >> 10 == 0xDC00 >> 10;
   };
   std::string repairedText;
-  repairedText.reserve(text.size());
+  repairedText.reserve(utf8Json.size());
   bool isInString = false;
-  for (std::size_t i = 0; i < text.size();) {
-    const std::string_view restOfText = std::string_view(text).substr(i);
+  for (std::size_t i = 0; i < utf8Json.size();) {
+    const std::string_view restOfText = std::string_view(utf8Json).substr(i);
     std::size_t tokenLength = 1;
-    if (isInString && text[i] == '\\') {
+    if (isInString && utf8Json[i] == '\\') {
       const auto codeUnit = ParseUnicodeEscape(restOfText);
       const bool isSurrogatePair =
           isHighSurrogate(codeUnit) && isLowSurrogate(ParseUnicodeEscape(restOfText.substr(ESCAPE_LENGTH)));
@@ -82,9 +82,9 @@ std::string RepairJson(std::string_view invalidJson) {
         i += tokenLength;
         continue;
       }
-    } else if (text[i] == '"') {
+    } else if (utf8Json[i] == '"') {
       isInString = !isInString;
-    } else if (!isInString && (text[i] == '-' || IsDigit(text[i]))) {
+    } else if (!isInString && (utf8Json[i] == '-' || IsDigit(utf8Json[i]))) {
       const auto [numberLength, isOutOfRange] = ScanNumber(restOfText);
       tokenLength = numberLength;
       if (isOutOfRange) {
@@ -99,7 +99,7 @@ std::string RepairJson(std::string_view invalidJson) {
   return repairedText;
 }
 
-std::string_view KindName(char tag) {
+std::string_view DescribeKind(char tag) {
   switch (tag) {
     case 'n': return "null";
     case 't':
@@ -126,31 +126,31 @@ JsonError JsonError::WithPathPrefix(std::string_view memberOrIndex) const {
 
 struct JsonDocument::ParsedText {
   simdjson::dom::parser OwnParser;
-  simdjson::dom::parser* Parser = &OwnParser;
+  simdjson::dom::parser* UsedParser = &OwnParser;
 
   ParsedText(std::string_view text, bool hasPadding) {
     if (text.starts_with(BYTE_ORDER_MARK)) text.remove_prefix(BYTE_ORDER_MARK.size());
     thread_local simdjson::dom::parser sharedParser;
     thread_local bool isSharedParserInUse = false;
     if (text.size() <= MAX_SHARED_PARSER_BYTES && !isSharedParserInUse) {
-      Parser = &sharedParser;
-      IsSharedParserInUse = &isSharedParserInUse;
+      UsedParser = &sharedParser;
+      SharedParserInUseFlag = &isSharedParserInUse;
       isSharedParserInUse = true;
     }
-    auto error = Parser->parse(text.data(), text.size(), !hasPadding).error();
+    auto error = UsedParser->parse(text.data(), text.size(), !hasPadding).error();
     if (error != simdjson::SUCCESS && error != simdjson::EMPTY && error != simdjson::MEMALLOC &&
         error != simdjson::CAPACITY)
-      error = Parser->parse(RepairJson(text)).error();
+      error = UsedParser->parse(RepairJson(text)).error();
     if (error != simdjson::SUCCESS) {
-      if (IsSharedParserInUse) *IsSharedParserInUse = false;
+      if (SharedParserInUseFlag) *SharedParserInUseFlag = false;
       if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");
       throw JsonError(std::string("The text is not JSON: ") + simdjson::error_message(error));
     }
   }
   ~ParsedText() {
-    if (IsSharedParserInUse) *IsSharedParserInUse = false;
+    if (SharedParserInUseFlag) *SharedParserInUseFlag = false;
   }
-  bool* IsSharedParserInUse = nullptr;  // null if OwnParser is used
+  bool* SharedParserInUseFlag = nullptr;  // null if OwnParser is used
 };
 
 JsonDocument::JsonDocument(const std::string& text)
@@ -159,7 +159,7 @@ JsonDocument::JsonDocument(std::string_view text) : _parsedText(std::make_unique
 JsonDocument::~JsonDocument() = default;
 
 JsonValue JsonDocument::Root() const {
-  const auto& document = _parsedText->Parser->doc;
+  const auto& document = _parsedText->UsedParser->doc;
   return {document.tape.get(), document.tape.get() + 1, document.string_buf.get()};
 }
 
@@ -176,7 +176,7 @@ JsonKind JsonValue::Kind() const {
 }
 
 void JsonValue::ThrowExpected(const char* expected) const {
-  throw JsonError(std::string("expected ") + expected + ", found " + std::string(KindName(Tag())) + ".");
+  throw JsonError(std::string("expected ") + expected + ", found " + std::string(DescribeKind(Tag())) + ".");
 }
 
 bool JsonValue::AsBoolean() const {
@@ -243,8 +243,8 @@ std::string JsonValue::Json() const { return ToJson(As<JsonNode>()); }
 
 std::optional<JsonValue> JsonValue::Member(std::string_view name) const {
   std::optional<JsonValue> foundMember;
-  ForEachMember([&](std::string_view member, const JsonValue& value) {
-    if (member == name) foundMember = value;
+  ForEachMember([&](std::string_view memberName, const JsonValue& value) {
+    if (memberName == name) foundMember = value;
   });
   return foundMember;
 }
@@ -256,13 +256,13 @@ JsonValue JsonValue::RequiredMember(std::string_view name) const {
 
 std::size_t JsonValue::Count() const { return *_tapePosition >> 32 & 0xFFFFFF; }
 
-void JsonWriter::AddComma() {
+void JsonWriter::AddCommaIfNeeded() {
   if (!_skipsNextComma) _text += ',';
   _skipsNextComma = false;
 }
 
 void JsonWriter::Raw(std::string_view json) {
-  AddComma();
+  AddCommaIfNeeded();
   _text += json;
 }
 
@@ -272,39 +272,39 @@ void JsonWriter::Value(std::int64_t value) { Raw(ShortestNumberText(value)); }
 void JsonWriter::Value(std::uint64_t value) { Raw(ShortestNumberText(value)); }
 
 void JsonWriter::Value(std::string_view value) {
-  AddComma();
-  Quote(value);
+  AddCommaIfNeeded();
+  AddQuotedText(value);
 }
 
 void JsonWriter::Name(std::string_view name) {
-  AddComma();
-  Quote(name);
+  AddCommaIfNeeded();
+  AddQuotedText(name);
   _text += ':';
   _skipsNextComma = true;
 }
 
-void JsonWriter::Open(char bracket) {
-  AddComma();
+void JsonWriter::OpenBracket(char bracket) {
+  AddCommaIfNeeded();
   _text += bracket;
   _skipsNextComma = true;
 }
 
-void JsonWriter::Close(char bracket) {
+void JsonWriter::CloseBracket(char bracket) {
   _text += bracket;
   _skipsNextComma = false;
 }
 
-void JsonWriter::Quote(std::string_view text) {
+void JsonWriter::AddQuotedText(std::string_view text) {
   // Replaces invalid UTF-8, such as a character that was cut in half, because it would make the document unreadable.
-  if (!simdjson::validate_utf8(text.data(), text.size())) return Quote(FromCodePoints(ToCodePoints(text)));
+  if (!simdjson::validate_utf8(text.data(), text.size())) return AddQuotedText(FromCodePoints(ToCodePoints(text)));
   _text += '"';
-  std::size_t uncopiedStart = 0;
+  std::size_t firstUncopiedIndex = 0;
   const auto needsNoEscape = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
     if (needsNoEscape(c)) continue;
-    _text += text.substr(uncopiedStart, i - uncopiedStart);
-    uncopiedStart = i + 1;
+    _text += text.substr(firstUncopiedIndex, i - firstUncopiedIndex);
+    firstUncopiedIndex = i + 1;
     switch (c) {
       case '"': _text += "\\\""; break;
       case '\\': _text += "\\\\"; break;
@@ -314,7 +314,7 @@ void JsonWriter::Quote(std::string_view text) {
       default: _text += Format("\\u{0:x4}", static_cast<int>(c));
     }
   }
-  _text += text.substr(uncopiedStart);
+  _text += text.substr(firstUncopiedIndex);
   _text += '"';
 }
 
@@ -355,25 +355,26 @@ namespace json {
 
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record) {
   const std::size_t memberCount = members.size();
-  std::size_t nextIndex = 0;  // the search starts here, as JSON usually has the members in the same order
+  std::size_t searchStartIndex = 0;  // after the last found member, as JSON usually has the members in the same order
   object.ForEachMember([&](std::string_view name, const JsonValue& value) {
     const auto findMemberIndex = [&](auto matches) {
       for (std::size_t i = 0; i < memberCount; ++i) {
-        const std::size_t index = nextIndex + i < memberCount ? nextIndex + i : nextIndex + i - memberCount;
+        const std::size_t index =
+            searchStartIndex + i < memberCount ? searchStartIndex + i : searchStartIndex + i - memberCount;
         if (members[index].Name.size() == name.size() && matches(members[index].Name, name)) return index;
       }
       return memberCount;
     };
-    std::size_t index = findMemberIndex([](std::string_view a, std::string_view b) { return a == b; });
-    if (index == memberCount) index = findMemberIndex(EqualsIgnoreCase);
-    if (index == memberCount) return;
-    const MemberEntry& member = members[index];
+    std::size_t memberIndex = findMemberIndex([](std::string_view a, std::string_view b) { return a == b; });
+    if (memberIndex == memberCount) memberIndex = findMemberIndex(EqualsIgnoreCase);
+    if (memberIndex == memberCount) return;
+    const MemberEntry& member = members[memberIndex];
     try {
       member.Read(value, static_cast<char*>(record) + member.Offset);
     } catch (const JsonError& error) {
       throw error.WithPathPrefix(member.Name);
     }
-    nextIndex = index + 1 == memberCount ? 0 : index + 1;
+    searchStartIndex = memberIndex + 1 == memberCount ? 0 : memberIndex + 1;
   });
 }
 

@@ -162,16 +162,16 @@ class JsonWriter {
   void Raw(std::string_view json);  // appends a complete JSON value as it is
 
   void Name(std::string_view name);  // starts a member: write its value next
-  void BeginObject() { Open('{'); }
-  void EndObject() { Close('}'); }
-  void BeginArray() { Open('['); }
-  void EndArray() { Close(']'); }
+  void BeginObject() { OpenBracket('{'); }
+  void EndObject() { CloseBracket('}'); }
+  void BeginArray() { OpenBracket('['); }
+  void EndArray() { CloseBracket(']'); }
 
  private:
-  void AddComma();
-  void Open(char bracket);
-  void Close(char bracket);
-  void Quote(std::string_view text);
+  void AddCommaIfNeeded();
+  void OpenBracket(char bracket);
+  void CloseBracket(char bracket);
+  void AddQuotedText(std::string_view text);
 
   std::string& _text;
   bool _skipsNextComma = true;
@@ -240,10 +240,11 @@ template <class T>
 const std::vector<MemberEntry>& MembersOf() {
   static const auto members = [] {
     std::vector<MemberEntry> entries;
-    const auto sample = std::make_unique<T>();
+    const auto sampleRecord = std::make_unique<T>();
     VisitMembers<T>([&](std::string_view name, auto member) {
-      auto& memberOfSample = (*sample).*member;
-      const auto offset = reinterpret_cast<const char*>(&memberOfSample) - reinterpret_cast<const char*>(sample.get());
+      auto& memberOfSample = (*sampleRecord).*member;
+      const auto offset =
+          reinterpret_cast<const char*>(&memberOfSample) - reinterpret_cast<const char*>(sampleRecord.get());
       using M = std::remove_reference_t<decltype(memberOfSample)>;
       entries.push_back({name, static_cast<std::size_t>(offset), &ReadMember<M>, &WriteMember<M>});
     });

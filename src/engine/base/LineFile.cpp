@@ -70,9 +70,9 @@ std::string FileLine::Text() const {
 std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   std::vector<FileLine> lines;
   int lineNumber = 0;
-  for (const std::string& text : Split(ReadFile(path), '\n')) {
+  for (const std::string& lineText : Split(ReadFile(path), '\n')) {
     const std::string fileAndLine = path.string() + ":" + std::to_string(++lineNumber);
-    auto words = SplitWords(text, fileAndLine);
+    auto words = SplitWords(lineText, fileAndLine);
     if (!words.empty()) lines.emplace_back(path.string(), lineNumber, std::move(words));
   }
   return lines;

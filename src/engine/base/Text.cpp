@@ -55,18 +55,18 @@ std::string FormatFixed(double value, int decimals) {
   // Rounds the decimal text, not the binary value: 2.675 becomes 2.68, although its binary value is slightly less.
   std::string roundedText = shortestText.substr(0, pointIndex + 1 + decimals);
   if (shortestText[pointIndex + 1 + decimals] >= '5') {
-    auto position = roundedText.size();
-    while (position > 0) {
-      char& digit = roundedText[--position];
+    auto digitIndex = roundedText.size();
+    while (digitIndex > 0) {
+      char& digit = roundedText[--digitIndex];
       if (digit == '.' || digit == '-') continue;
       if (digit != '9') {
         ++digit;
         break;
       }
       digit = '0';
-      const bool isFirstDigit = position == 0 || roundedText[position - 1] == '-';
+      const bool isFirstDigit = digitIndex == 0 || roundedText[digitIndex - 1] == '-';
       if (isFirstDigit) {
-        roundedText.insert(position, 1, '1');
+        roundedText.insert(digitIndex, 1, '1');
         break;
       }
     }
@@ -100,7 +100,7 @@ std::string FormatDecimal(double value, std::string_view pattern) {
 }
 
 // Formats a number by a pattern with text before and after it, such as "+0.0 m".
-std::string FormatWithText(double value, std::string_view pattern) {
+std::string FormatWithSurroundingText(double value, std::string_view pattern) {
   constexpr std::string_view NUMBER_CHARACTERS = "0#.";
   const auto numberStart = std::min(pattern.find_first_of(NUMBER_CHARACTERS), pattern.size());
   const auto numberEnd = std::min(pattern.find_first_not_of(NUMBER_CHARACTERS, numberStart), pattern.size());
@@ -115,10 +115,10 @@ std::string FormatWithText(double value, std::string_view pattern) {
 // and zero. Numbers that are rounded to zero use the section for zero, or the first section if there are only two.
 std::string FormatBySign(double value, std::string_view pattern) {
   const auto sections = Split(pattern, ';');
-  if (sections.size() == 1 || !std::isfinite(value)) return FormatWithText(value, sections.front());
-  const std::string text = FormatWithText(std::abs(value), sections[value < 0 ? 1 : 0]);
+  if (sections.size() == 1 || !std::isfinite(value)) return FormatWithSurroundingText(value, sections.front());
+  const std::string text = FormatWithSurroundingText(std::abs(value), sections[value < 0 ? 1 : 0]);
   const bool isZero = text.find_first_of("123456789") == std::string::npos;
-  return isZero ? FormatWithText(0, sections[sections.size() > 2 ? 2 : 0]) : text;
+  return isZero ? FormatWithSurroundingText(0, sections[sections.size() > 2 ? 2 : 0]) : text;
 }
 
 int DigitCountInPattern(std::string_view pattern, int defaultCount) {
@@ -207,7 +207,7 @@ std::string FormatArgument::FormatValue(std::string_view pattern) const {
       _value);
 }
 
-std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments) {
+std::string FormatWithArguments(std::string_view pattern, std::initializer_list<FormatArgument> arguments) {
   std::string text;
   text.reserve(pattern.size() + 16 * arguments.size());
   for (std::size_t i = 0; i < pattern.size(); ++i) {
@@ -365,12 +365,12 @@ std::string FromBase64(std::string_view text) {
   std::size_t letterCount = 0, paddingCount = 0;
   for (const char c : text) {
     if (c == ' ' || c == '\n' || c == '\r' || c == '\t') continue;
-    const int value = LETTER_VALUES[static_cast<unsigned char>(c)];
+    const int letterValue = LETTER_VALUES[static_cast<unsigned char>(c)];
     if (c == '=')
       ++paddingCount;
-    else if (value < 0 || paddingCount > 0)
+    else if (letterValue < 0 || paddingCount > 0)
       throw std::invalid_argument("The text is not Base64.");
-    bits = bits << 6 | static_cast<std::uint32_t>(std::max(value, 0));
+    bits = bits << 6 | static_cast<std::uint32_t>(std::max(letterValue, 0));
     if (++letterCount % 4 == 0)
       for (std::size_t i = 0; i < 3 - std::min<std::size_t>(paddingCount, 3); ++i)
         bytes += static_cast<char>(bits >> (16 - 8 * i));
@@ -384,24 +384,25 @@ std::u32string ToCodePoints(std::string_view text) {
   codePoints.reserve(text.size());
   for (std::size_t i = 0; i < text.size();) {
     const auto leadByte = static_cast<unsigned char>(text[i]);
-    const std::size_t length = leadByte < 0x80       ? 1
-                               : leadByte >> 5 == 6  ? 2
-                               : leadByte >> 4 == 14 ? 3
-                               : leadByte >> 3 == 30 ? 4
-                                                     : 0;
-    if (length == 1) {
+    const std::size_t byteCount = leadByte < 0x80       ? 1
+                                  : leadByte >> 5 == 6  ? 2
+                                  : leadByte >> 4 == 14 ? 3
+                                  : leadByte >> 3 == 30 ? 4
+                                                        : 0;
+    if (byteCount == 1) {
       codePoints += leadByte;
       ++i;
       continue;
     }
-    char32_t codePoint = length == 0 ? REPLACEMENT_CHARACTER : leadByte & (0xFF >> (length + 1));
+    char32_t codePoint = byteCount == 0 ? REPLACEMENT_CHARACTER : leadByte & (0xFF >> (byteCount + 1));
     std::size_t readByteCount = 1;
-    for (; readByteCount < length && i + readByteCount < text.size() && (text[i + readByteCount] & 0xC0) == 0x80;
+    for (; readByteCount < byteCount && i + readByteCount < text.size() && (text[i + readByteCount] & 0xC0) == 0x80;
          ++readByteCount)
       codePoint = codePoint << 6 | (text[i + readByteCount] & 0x3F);
     constexpr std::array<char32_t, 5> MIN_CODE_POINT_BY_LENGTH{0, 0, 0x80, 0x800, 0x10000};
-    const bool isValid = length != 0 && readByteCount == length && codePoint >= MIN_CODE_POINT_BY_LENGTH[length] &&
-                         codePoint <= 0x10FFFF && !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
+    const bool isValid = byteCount != 0 && readByteCount == byteCount &&
+                         codePoint >= MIN_CODE_POINT_BY_LENGTH[byteCount] && codePoint <= 0x10FFFF &&
+                         !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
     codePoints += isValid ? codePoint : REPLACEMENT_CHARACTER;
     i += readByteCount;
   }

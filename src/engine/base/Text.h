@@ -51,11 +51,11 @@ class FormatArgument {
 
 // Replaces numbered placeholders: Format("{0:F5},{1:0.##}", longitude, depth). "{{" and "}}" stand for braces. Throws
 // std::invalid_argument if an argument is missing.
-std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
+std::string FormatWithArguments(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
 
 template <class... Arguments>
 std::string Format(std::string_view pattern, const Arguments&... arguments) {
-  return FormatList(pattern, {FormatArgument(arguments)...});
+  return FormatWithArguments(pattern, {FormatArgument(arguments)...});
 }
 
 // General form: up to 15 significant digits for double, 7 for float, no trailing zeros.

@@ -29,7 +29,7 @@ struct ViewRay {
 };
 
 // Crops a projection to another aspect ratio, so that the picture is not stretched.
-Matrix4 CropToAspect(float aspect, Matrix4 projection) {
+Matrix4 CropProjection(float aspect, Matrix4 projection) {
   constexpr float TOLERANCE = 1e-3f;
   const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: the new aspect ratio is wider
   if (!(std::abs(relativeAspect - 1) > TOLERANCE)) return projection;
@@ -63,7 +63,7 @@ Matrix4 Camera::ViewMatrix() const {
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
-  if (Projection) return CropToAspect(Aspect(), CropToAspect(ScreenSize().x / ScreenSize().y, *Projection));
+  if (Projection) return CropProjection(Aspect(), CropProjection(ScreenSize().x / ScreenSize().y, *Projection));
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
     return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,

@@ -19,8 +19,9 @@ std::optional<Colour> ParseColour(std::string_view text) {
   const std::size_t digitsPerChannel = isShort ? 1 : 2;
   std::array<float, 4> channels{1, 1, 1, 1};
   for (std::size_t i = 0; i * digitsPerChannel < text.size(); ++i) {
-    const std::string channel(text.substr(i * digitsPerChannel, digitsPerChannel));
-    channels[i] = static_cast<float>(std::stoi(isShort ? channel + channel : channel, nullptr, 16)) / 255;
+    const std::string channelDigits(text.substr(i * digitsPerChannel, digitsPerChannel));
+    channels[i] =
+        static_cast<float>(std::stoi(isShort ? channelDigits + channelDigits : channelDigits, nullptr, 16)) / 255;
   }
   return Colour{channels[0], channels[1], channels[2], channels[3]};
 }

@@ -18,7 +18,7 @@ float SquaredDistance(const Vector2& point, const OutlineEdge& edge) {
 // A point where the outline crosses the middle line of a row.
 struct Crossing {
   float X;
-  int Winding;  // 1 if the outline goes upwards at this point, -1 if it goes downwards
+  int WindingChange;  // 1 if the outline goes upwards at this point, -1 if it goes downwards
 };
 
 std::vector<std::vector<Crossing>> FindCrossings(const std::vector<OutlineEdge>& edges, int height) {
@@ -64,12 +64,12 @@ std::vector<std::uint8_t> MakeDistanceField(const std::vector<OutlineEdge>& edge
   const auto crossingsByRow = FindCrossings(edges, height);
   std::size_t pixelIndex = 0;
   for (const auto& crossings : crossingsByRow) {
-    std::size_t nextCrossing = 0;
+    std::size_t nextCrossingIndex = 0;
     int windingNumber = 0;
     for (int x = 0; x < width; ++x, ++pixelIndex) {
-      for (; nextCrossing < crossings.size() && crossings[nextCrossing].X <= static_cast<float>(x) + 0.5f;
-           ++nextCrossing)
-        windingNumber += crossings[nextCrossing].Winding;
+      for (; nextCrossingIndex < crossings.size() && crossings[nextCrossingIndex].X <= static_cast<float>(x) + 0.5f;
+           ++nextCrossingIndex)
+        windingNumber += crossings[nextCrossingIndex].WindingChange;
       const float signedDistance = std::sqrt(squaredDistances[pixelIndex]) * (windingNumber != 0 ? 1.0f : -1.0f);
       distanceField[pixelIndex] = static_cast<std::uint8_t>(
           std::clamp(std::lround(127.5f + signedDistance / maximumDistance * 127.5f), 0l, 255l));

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr std::uint8_t SHARED_STENCIL_VALUE = 255;
+constexpr std::uint8_t SILHOUETTE_STENCIL_VALUE = 255;
 constexpr const char* SILHOUETTE_KEYWORD = "SILHOUETTE";
 
 // Returns a number that sorts in the same order as the float.
@@ -20,8 +20,8 @@ std::uint32_t ToSortableBits(float value) {
 }  // namespace
 
 bool DrawItem::CanBatchWith(const DrawItem& other) const {
-  return Mesh == other.Mesh && Submesh == other.Submesh && Texture == other.Texture && IsMirrored == other.IsMirrored &&
-         RenderPass == other.RenderPass && StencilValue == other.StencilValue &&
+  return Mesh == other.Mesh && SubmeshIndex == other.SubmeshIndex && Texture == other.Texture &&
+         IsMirrored == other.IsMirrored && RenderPass == other.RenderPass && StencilValue == other.StencilValue &&
          Material->CurrentRenderState().Key == other.Material->CurrentRenderState().Key;
 }
 
@@ -51,42 +51,42 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& lo
                    const Texture* texture) {
   const auto& materials = renderer.SharedMaterials();
   if (materials.empty()) return;
-  const float distance = glm::dot(renderer.CachedBounds().Centre() - _cameraPosition, _cameraForward);
+  const float cameraDistance = glm::dot(renderer.CachedBounds().Centre() - _cameraPosition, _cameraForward);
   const bool isMirrored = glm::determinant(glm::mat3(localToWorld)) < 0;
   const auto submeshCount = static_cast<std::uint32_t>(mesh.Data().Submeshes.size());
   for (std::uint32_t i = 0; i < submeshCount; ++i) {
     const Material* material = materials[std::min<std::size_t>(i, materials.size() - 1)].get();
     if (!material || mesh.Data().Submeshes[i].Indices.empty()) continue;
     const Material::RenderState& renderState = material->CurrentRenderState();
-    const Vector4 colour = tint * renderState.Tint;
-    if (renderState.IsBlended && colour.w <= 0) continue;  // completely transparent
-    DrawItem item{material, &mesh, texture, i, DrawItem::Pass::Normal, 0, isMirrored, localToWorld, colour};
+    const Vector4 totalTint = tint * renderState.Tint;
+    if (renderState.IsBlended && totalTint.w <= 0) continue;  // completely transparent
+    DrawItem item{material, &mesh, texture, i, DrawItem::Pass::Normal, 0, isMirrored, localToWorld, totalTint};
     if (renderState.Shader->OutlineCopies == 0) {
-      AddItem(item, renderState.Queue, distance);
+      AddItem(item, renderState.Queue, cameraDistance);
       continue;
     }
     // With the keyword SILHOUETTE, all shapes share one outline. Without it, each shape has its own.
     const bool hasCommonOutline = material->IsKeywordEnabled(SILHOUETTE_KEYWORD);
-    _lastStencilValue = static_cast<std::uint8_t>(_lastStencilValue % (SHARED_STENCIL_VALUE - 1) + 1);
-    item.StencilValue = hasCommonOutline ? SHARED_STENCIL_VALUE : _lastStencilValue;
+    _lastStencilValue = static_cast<std::uint8_t>(_lastStencilValue % (SILHOUETTE_STENCIL_VALUE - 1) + 1);
+    item.StencilValue = hasCommonOutline ? SILHOUETTE_STENCIL_VALUE : _lastStencilValue;
     item.RenderPass = DrawItem::Pass::Stencil;
-    AddItem(item, renderState.Queue, distance);
+    AddItem(item, renderState.Queue, cameraDistance);
     item.RenderPass = DrawItem::Pass::Outline;
-    AddItem(item, renderState.Queue + (hasCommonOutline ? 1 : 0), distance);
+    AddItem(item, renderState.Queue + (hasCommonOutline ? 1 : 0), cameraDistance);
   }
 }
 
-void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
+void DrawList::AddItem(const DrawItem& item, int queue, float cameraDistance) {
   constexpr int MINIMUM_QUEUE = -32768;
   const Material::RenderState& renderState = item.Material->CurrentRenderState();
   const auto queueBits = static_cast<std::uint64_t>(std::clamp(queue, MINIMUM_QUEUE, -MINIMUM_QUEUE) - MINIMUM_QUEUE)
                          << 33;
   const auto itemIndex = static_cast<std::uint32_t>(_items.size());
   if (renderState.IsBlended && !IsDrawnOpaque(item))
-    _sortKeys.push_back({queueBits | std::uint64_t{1} << 32 | ToSortableBits(-distance), 0, itemIndex});
+    _sortKeys.push_back({queueBits | std::uint64_t{1} << 32 | ToSortableBits(-cameraDistance), 0, itemIndex});
   else
     _sortKeys.push_back({queueBits | renderState.Key >> 32,
-                         item.Mesh->UniqueId() << 8 | item.Submesh % 128 << 1 | item.IsMirrored, itemIndex});
+                         item.Mesh->UniqueId() << 8 | item.SubmeshIndex % 128 << 1 | item.IsMirrored, itemIndex});
   _items.push_back(item);
 }
 

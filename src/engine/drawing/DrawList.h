@@ -17,7 +17,7 @@ struct DrawItem {
   const plom::Material* Material;
   const plom::Mesh* Mesh;
   const plom::Texture* Texture;  // replaces the material's main texture, unless null
-  std::uint32_t Submesh;
+  std::uint32_t SubmeshIndex;
   Pass RenderPass;
   std::uint8_t StencilValue;
   bool IsMirrored;
@@ -53,7 +53,7 @@ class DrawList {
     std::uint32_t ItemIndex;
     bool operator<(const SortKey& other) const;
   };
-  void AddItem(const DrawItem& item, int queue, float distance);
+  void AddItem(const DrawItem& item, int queue, float cameraDistance);
   bool IsDrawnOpaque(const DrawItem& item);
   bool HasFullOpacity(const Material::RenderState& renderState);
   void SortItems();

@@ -133,7 +133,7 @@ FontAtlas::~FontAtlas() = default;
 const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const std::uint32_t key = static_cast<std::uint32_t>(codePoint) << 2 | static_cast<std::uint32_t>(style);
   const auto [entry, isNew] = _lettersByCodePoint.try_emplace(key);
-  if (isNew) entry->second = &Find(codePoint, style);
+  if (isNew) entry->second = &FindOrDrawLetter(codePoint, style);
   Letter& letter = *entry->second;
   // Letters of the application's own texts have reserved space. After a change of language, a letter that did not fit
   // may belong to these texts, so the atlas tries to draw it again.
@@ -148,14 +148,14 @@ float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
          _fonts->Faces[fontIndex]->units_per_EM;
 }
 
-Letter& FontAtlas::Find(char32_t codePoint, FontStyle style) {
+Letter& FontAtlas::FindOrDrawLetter(char32_t codePoint, FontStyle style) {
   if (IsInvisible(codePoint)) return _invisibleLetter;
   int fontIndex = 0;
   unsigned glyphIndex = 0;
-  for (const auto& [candidateCodePoint, candidateFont] :
+  for (const auto& [candidateCodePoint, candidateFontIndex] :
        {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, ASIAN_FONT_INDEX),
         std::pair(codePoint, SYMBOL_FONT_INDEX), std::pair(FALLBACK_LETTER, SYMBOL_FONT_INDEX)}) {
-    fontIndex = candidateFont;
+    fontIndex = candidateFontIndex;
     glyphIndex = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(fontIndex)], candidateCodePoint);
     if (glyphIndex != 0) break;
   }
@@ -184,40 +184,42 @@ void FontAtlas::DrawLetter(Letter& letter, bool isInterfaceLetter) {
   imageMinimum = glm::floor(imageMinimum) - static_cast<float>(SPREAD_PIXELS);
   imageMaximum = glm::ceil(imageMaximum) + static_cast<float>(SPREAD_PIXELS);
   for (OutlineEdge& edge : outline.Edges) edge = {edge.From - imageMinimum, edge.To - imageMinimum};
-  const int width = static_cast<int>(imageMaximum.x - imageMinimum.x),
-            height = static_cast<int>(imageMaximum.y - imageMinimum.y);
+  const int imageWidth = static_cast<int>(imageMaximum.x - imageMinimum.x),
+            imageHeight = static_cast<int>(imageMaximum.y - imageMinimum.y);
   letter.ImageMinimum = imageMinimum / static_cast<float>(EM_PIXELS);
   letter.ImageMaximum = imageMaximum / static_cast<float>(EM_PIXELS);
-  letter.DidNotFit = !ReserveSpace(letter, width, height, isInterfaceLetter);
+  letter.DidNotFit = !ReserveSpace(letter, imageWidth, imageHeight, isInterfaceLetter);
   if (letter.DidNotFit) return;
 
-  const std::vector<std::uint8_t> distanceField = MakeDistanceField(outline.Edges, width, height, SPREAD_PIXELS);
+  const std::vector<std::uint8_t> distanceField =
+      MakeDistanceField(outline.Edges, imageWidth, imageHeight, SPREAD_PIXELS);
   const auto firstColumn = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.x),
              firstRow = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.y);
-  for (int row = 0; row < height; ++row)
-    std::copy_n(distanceField.begin() + static_cast<std::ptrdiff_t>(row) * width, width,
+  for (int row = 0; row < imageHeight; ++row)
+    std::copy_n(distanceField.begin() + static_cast<std::ptrdiff_t>(row) * imageWidth, imageWidth,
                 _pixels.begin() + (firstRow + row) * WIDTH + firstColumn);
 }
 
 // Finds space for a letter's image and stores its position in the letter. The atlas is filled in rows of letters, from
 // left to right. Returns false if the atlas has no space for this letter.
-bool FontAtlas::ReserveSpace(Letter& letter, int width, int height, bool isInterfaceLetter) {
+bool FontAtlas::ReserveSpace(Letter& letter, int imageWidth, int imageHeight, bool isInterfaceLetter) {
   constexpr int GAP_PIXELS = 1;
-  const bool fitsRow = _letterRowWidth + width <= WIDTH;
-  const int letterRowBottom = fitsRow ? _letterRowBottom : _letterRowBottom + _letterRowHeight + GAP_PIXELS;
-  if (width > WIDTH || letterRowBottom + height > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
+  const bool fitsLetterRow = _letterRowWidth + imageWidth <= WIDTH;
+  const int letterRowBottom = fitsLetterRow ? _letterRowBottom : _letterRowBottom + _letterRowHeight + GAP_PIXELS;
+  if (imageWidth > WIDTH ||
+      letterRowBottom + imageHeight > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
     if (!std::exchange(_hasLoggedFullAtlas, true))
       WriteLog(LogKind::Warning, "There is no room for more letters; some stay blank.");
     return false;
   }
-  if (!fitsRow) _letterRowBottom = letterRowBottom, _letterRowHeight = _letterRowWidth = 0;
-  _letterRowHeight = std::max(_letterRowHeight, height);
+  if (!fitsLetterRow) _letterRowBottom = letterRowBottom, _letterRowHeight = _letterRowWidth = 0;
+  _letterRowHeight = std::max(_letterRowHeight, imageHeight);
   while (_letterRowBottom + _letterRowHeight > Height())
     _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
   letter.AtlasMinimum = {_letterRowWidth, _letterRowBottom};
-  letter.AtlasMaximum = letter.AtlasMinimum + Vector2(width, height);
-  _changedRows.emplace_back(_letterRowBottom, _letterRowBottom + height);
-  _letterRowWidth += width + GAP_PIXELS;
+  letter.AtlasMaximum = letter.AtlasMinimum + Vector2(imageWidth, imageHeight);
+  _changedRows.emplace_back(_letterRowBottom, _letterRowBottom + imageHeight);
+  _letterRowWidth += imageWidth + GAP_PIXELS;
   return true;
 }
 

@@ -47,9 +47,9 @@ class FontAtlas {
   std::pair<int, int> ChangedRowsSince(std::uint32_t version) const;
 
  private:
-  Letter& Find(char32_t codePoint, FontStyle style);
+  Letter& FindOrDrawLetter(char32_t codePoint, FontStyle style);
   void DrawLetter(Letter& letter, bool isInterfaceLetter);
-  bool ReserveSpace(Letter& letter, int width, int height, bool isInterfaceLetter);
+  bool ReserveSpace(Letter& letter, int imageWidth, int imageHeight, bool isInterfaceLetter);
 
   struct Fonts;
   std::unique_ptr<Fonts> _fonts;

@@ -48,7 +48,7 @@ GpuMesh::~GpuMesh() {
   glDeleteBuffers(1, &_indexBuffer);
 }
 
-const GpuMesh& GpuMesh::Of(const Mesh& mesh) {
+const GpuMesh& GpuMesh::UploadIfChanged(const Mesh& mesh) {
   auto* gpuMesh = static_cast<GpuMesh*>(mesh._gpuMesh.get());
   if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) {
     const std::shared_ptr<GpuMesh> newGpuMesh(new GpuMesh);

@@ -20,7 +20,7 @@ void SetVertexAttribute(unsigned input, int floatCount, std::size_t stride, std:
 class GpuMesh {
  public:
   // Returns the buffers of a mesh. If the mesh has changed, uploads it first.
-  static const GpuMesh& Of(const Mesh& mesh);
+  static const GpuMesh& UploadIfChanged(const Mesh& mesh);
   static bool CanDraw(const Mesh& mesh);  // false if the vertices were lost with an earlier device
   ~GpuMesh();
 

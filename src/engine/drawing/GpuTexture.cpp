@@ -52,7 +52,7 @@ GpuTexture::~GpuTexture() {
   if (_depthBuffer) glDeleteRenderbuffers(1, &_depthBuffer);
 }
 
-GpuTexture& GpuTexture::Of(const Texture& texture) {
+GpuTexture& GpuTexture::UploadIfChanged(const Texture& texture) {
   auto* gpuTexture = static_cast<GpuTexture*>(texture._gpuTexture.get());
   if (!gpuTexture || gpuTexture->_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) {
     const std::shared_ptr<GpuTexture> newGpuTexture(new GpuTexture);
@@ -71,9 +71,9 @@ void GpuTexture::Upload(const Texture& texture) {
 
   GLint maximumSide = 0;
   glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &maximumSide);
-  const Image* image = &texture.LoadedImage();
+  const Image* image = &texture.LoadImageIfNeeded();
   Image convertedImage;
-  if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > maximumSide) {
+  if (!texture._isCube && !texture._isCameraTarget && std::max(image->Width, image->Height) > maximumSide) {
     const double scale = static_cast<double>(maximumSide) / std::max(image->Width, image->Height);
     convertedImage = Resized(*image, std::max(1, static_cast<int>(image->Width * scale)),
                              std::max(1, static_cast<int>(image->Height * scale)));

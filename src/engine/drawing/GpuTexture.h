@@ -14,7 +14,7 @@ inline constexpr unsigned UPLOAD_UNIT = 15;
 class GpuTexture {
  public:
   // Returns the device's copy of a texture. If the texture has changed, uploads it first.
-  static GpuTexture& Of(const Texture& texture);
+  static GpuTexture& UploadIfChanged(const Texture& texture);
   ~GpuTexture();
 
   unsigned Id() const { return _id; }

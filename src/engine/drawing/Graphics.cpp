@@ -15,7 +15,7 @@ std::filesystem::path& StoredResourceFolder() {
 }
 
 // World canvases of the last frame. Camera::DrawNow() draws them, too.
-CanvasDrawings& WorldCanvases() {
+CanvasDrawings& LastWorldCanvases() {
   static CanvasDrawings canvases;
   return canvases;
 }
@@ -53,7 +53,7 @@ std::filesystem::path ResourceFolder() { return StoredResourceFolder(); }
 void StartGraphics() { GraphicsDevice::Start(); }
 void StopGraphics() {
   GraphicsDevice::Stop();
-  WorldCanvases().clear();
+  LastWorldCanvases().clear();
 }
 bool HasGraphics() { return GraphicsDevice::Current() != nullptr; }
 
@@ -77,11 +77,11 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
     if (!isScreenCovered || camera->TargetTexture) device->DrawCamera(*camera, worldCanvases);
   device->DrawOverlays(overlays);
   device->EndFrame();
-  WorldCanvases() = std::move(worldCanvases);
+  LastWorldCanvases() = std::move(worldCanvases);
 }
 
 void Camera::DrawNow() {
-  if (GraphicsDevice* device = GraphicsDevice::Current()) device->DrawCamera(*this, WorldCanvases());
+  if (GraphicsDevice* device = GraphicsDevice::Current()) device->DrawCamera(*this, LastWorldCanvases());
 }
 
 DrawStatistics LastDrawStatistics() {

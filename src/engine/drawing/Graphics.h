@@ -52,8 +52,8 @@ struct CanvasBatch {
 };
 struct CanvasDrawing {
   enum class Space { Overlay, World } DrawSpace = Space::Overlay;
-  int Order = 0;  // lower ones are drawn first
-  std::uint32_t Layer = 0;
+  int Order = 0;            // lower ones are drawn first
+  std::uint32_t Layer = 0;  // world canvases: only cameras with this layer in their LayerMask draw the canvas
   std::vector<CanvasBatch> Batches;
 };
 

@@ -59,7 +59,7 @@ void Clear(const Camera& camera) {
   glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | (clearsColour ? GL_COLOR_BUFFER_BIT : 0u));
 }
 
-TexturePtr CameraImage() {
+TexturePtr PhoneCameraImage() {
   const ShaderValue* image = FindGlobalShaderValue("_CameraImage");
   return image ? std::get<TexturePtr>(*image) : nullptr;
 }
@@ -73,7 +73,7 @@ Vector2 VisibleShare(const Vector2& area, const Vector2& pictureSize) {
 
 // Returns which part of the camera image fills an area, as scale and offset of its texture coordinates. The area never
 // shows more of the image than the screen does.
-Vector4 CameraImagePart(const Vector2& area, const Texture& texture) {
+Vector4 PhoneCameraImagePart(const Vector2& area, const Texture& texture) {
   const Vector2 screenSize = ScreenSize();
   const Vector2 scale = VisibleShare(screenSize, {texture.Width(), texture.Height()}) * VisibleShare(area, screenSize);
   return {scale, (1.0f - scale) / 2.0f};
@@ -181,24 +181,24 @@ const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
   return *program;
 }
 
-void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition,
-                                     const Vector2& targetSize) {
+void GraphicsDevice::SetCameraShaderValues(const Matrix4& viewProjection, const Vector3& cameraPosition,
+                                           const Vector2& targetSize) {
   // The shaders' time restarts at 0 after this period, because large floats are imprecise.
   constexpr double TIME_PERIOD_SECONDS = 3600;
-  _cameraValues["ViewProjection"] = viewProjection;
-  _cameraValues["CameraPosition"] = Vector4(cameraPosition, 1);
-  _cameraValues["ScreenPixels"] = Vector4(targetSize, 0, 0);
-  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameStartedAt(), TIME_PERIOD_SECONDS));
-  _cameraValues["Copies"] = 0.0f;
+  _cameraShaderValues["ViewProjection"] = viewProjection;
+  _cameraShaderValues["CameraPosition"] = Vector4(cameraPosition, 1);
+  _cameraShaderValues["ScreenPixels"] = Vector4(targetSize, 0, 0);
+  _cameraShaderValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameStartedAt(), TIME_PERIOD_SECONDS));
+  _cameraShaderValues["Copies"] = 0.0f;
   _currentMaterialKey = 0;
 }
 
-void GraphicsDevice::UseMaterial(const Material& material, const Texture* texture) {
+void GraphicsDevice::UseMaterial(const Material& material, const Texture* mainTexture) {
   const std::uint64_t materialKey = material.CurrentRenderState().Key;
-  if (materialKey == _currentMaterialKey && texture == _currentTexture) return;
-  ProgramOf(material).Use(material, _cameraValues, texture);
+  if (materialKey == _currentMaterialKey && mainTexture == _currentMainTexture) return;
+  ProgramOf(material).Use(material, _cameraShaderValues, mainTexture);
   _currentMaterialKey = materialKey;
-  _currentTexture = texture;
+  _currentMainTexture = mainTexture;
 }
 
 void GraphicsDevice::SetRenderState(const Material::RenderState& renderState, bool isMirrored) {
@@ -220,7 +220,7 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
   const float outlineCopies = item.RenderPass == DrawItem::Pass::Outline
                                   ? static_cast<float>(item.Material->CurrentRenderState().Shader->OutlineCopies)
                                   : 0;
-  ShaderValue& copiesValue = _cameraValues["Copies"];
+  ShaderValue& copiesValue = _cameraShaderValues["Copies"];
   if (copiesValue == ShaderValue(outlineCopies)) return;
   copiesValue = outlineCopies;
   _currentMaterialKey = 0;
@@ -229,17 +229,17 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
 void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases) {
   const Vector2 targetSize = camera.SizeInPixels();
   if (camera.TargetTexture)
-    GpuTexture::Of(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
+    GpuTexture::UploadIfChanged(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
   else
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
   PrepareTarget(targetSize);
   Clear(camera);
   const Matrix4 viewProjection = camera.ProjectionMatrix() * camera.ViewMatrix();
-  SetCameraValues(viewProjection, camera.Object().Position(), targetSize);
-  const TexturePtr cameraImage = camera.ClearMode == Camera::Clear::Background ? CameraImage() : nullptr;
-  if (cameraImage) {
+  SetCameraShaderValues(viewProjection, camera.Object().Position(), targetSize);
+  const TexturePtr phoneCameraImage = camera.ClearMode == Camera::Clear::Background ? PhoneCameraImage() : nullptr;
+  if (phoneCameraImage) {
     static const Material backgroundMaterial("CameraBackground");
-    _cameraValues["CameraImagePart"] = CameraImagePart(targetSize, *cameraImage);
+    _cameraShaderValues["CameraImagePart"] = PhoneCameraImagePart(targetSize, *phoneCameraImage);
     const DrawItem item{&backgroundMaterial, QuadMesh().get(), nullptr, 0, DrawItem::Pass::Normal, 0, false,
                         Matrix4(1),          Vector4(1)};
     DrawItems({&item});
@@ -274,7 +274,7 @@ void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t firstInstan
   SetRenderState(renderState, item.IsMirrored);
   SetStencil(item);
   UseMaterial(*item.Material, item.Texture);
-  const GpuMesh& gpuMesh = GpuMesh::Of(*item.Mesh);
+  const GpuMesh& gpuMesh = GpuMesh::UploadIfChanged(*item.Mesh);
   gpuMesh.Bind();
   glBindBuffer(GL_ARRAY_BUFFER, _instanceBuffer);
   const int copyCount = item.RenderPass == DrawItem::Pass::Outline ? renderState.Shader->OutlineCopies : 1;
@@ -284,10 +284,10 @@ void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t firstInstan
                        static_cast<unsigned>(copyCount));
   SetVertexAttribute(INSTANCE_TINT, 4, sizeof(Instance), byteOffset + offsetof(Instance, Tint),
                      static_cast<unsigned>(copyCount));
-  gpuMesh.Draw(*item.Mesh, item.Submesh, instanceCount * copyCount);
+  gpuMesh.Draw(*item.Mesh, item.SubmeshIndex, instanceCount * copyCount);
   ++_statistics.DrawCallCount;
   _statistics.TriangleCount +=
-      static_cast<int>(item.Mesh->Data().Submeshes[item.Submesh].Indices.size() / 3) * instanceCount * copyCount;
+      static_cast<int>(item.Mesh->Data().Submeshes[item.SubmeshIndex].Indices.size() / 3) * instanceCount * copyCount;
 }
 
 void GraphicsDevice::DrawOverlays(const CanvasDrawings& canvases) {
@@ -296,8 +296,9 @@ void GraphicsDevice::DrawOverlays(const CanvasDrawings& canvases) {
   glBindFramebuffer(GL_FRAMEBUFFER, 0);
   PrepareTarget(targetSize);
   glClear(GL_STENCIL_BUFFER_BIT);
-  SetCameraValues(glm::orthoLH_NO(0.0f, targetSize.x, 0.0f, targetSize.y, -MAXIMUM_WIDGET_DEPTH, MAXIMUM_WIDGET_DEPTH),
-                  Vector3(0), targetSize);
+  SetCameraShaderValues(
+      glm::orthoLH_NO(0.0f, targetSize.x, 0.0f, targetSize.y, -MAXIMUM_WIDGET_DEPTH, MAXIMUM_WIDGET_DEPTH), Vector3(0),
+      targetSize);
   for (const auto& canvas : canvases) DrawCanvas(*canvas);
 }
 

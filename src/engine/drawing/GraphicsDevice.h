@@ -44,8 +44,8 @@ class GraphicsDevice {
 
   void CreateCanvasBuffers();
   const ShaderProgram& ProgramOf(const Material& material);
-  void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& targetSize);
-  void UseMaterial(const Material& material, const Texture* texture);
+  void SetCameraShaderValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& targetSize);
+  void UseMaterial(const Material& material, const Texture* mainTexture);
   void SetRenderState(const Material::RenderState& renderState, bool isMirrored);
   void SetStencil(const DrawItem& item);
   void DrawItems(const std::vector<const DrawItem*>& items);
@@ -56,9 +56,9 @@ class GraphicsDevice {
   std::unordered_map<std::uint64_t, std::unique_ptr<ShaderProgram>> _programs;
   DrawList _drawList;
   std::vector<Instance> _instanceData;
-  ShaderValues _cameraValues;
+  ShaderValues _cameraShaderValues;
   std::uint64_t _currentMaterialKey = 0;  // of the last material set; 0: the next one is set even if it is the same
-  const Texture* _currentTexture = nullptr;
+  const Texture* _currentMainTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;
   unsigned _whiteTexture = 0;

@@ -97,10 +97,12 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
 template <typename Base>
 struct JpgCoder : Base {
   JpgCoder() : Base{} {
-    this->err = jpeg_std_error(&_errors);
+    this->err = jpeg_std_error(&_errorHandlers);
     this->client_data = &OnError;
-    _errors.error_exit = [](j_common_ptr jpg) { std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1); };
-    _errors.emit_message = [](j_common_ptr jpg, int) {
+    _errorHandlers.error_exit = [](j_common_ptr jpg) {
+      std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1);
+    };
+    _errorHandlers.emit_message = [](j_common_ptr jpg, int) {
       switch (jpg->err->msg_code) {
         // Treats warnings about missing or wrong pixels as errors.
         case JWRN_JPEG_EOF:
@@ -119,7 +121,7 @@ struct JpgCoder : Base {
   std::jmp_buf OnError;
 
  private:
-  jpeg_error_mgr _errors;
+  jpeg_error_mgr _errorHandlers;
 };
 
 // Converts printing colours (CMYK) to RGB. JPG files store them inverted, so 255 means no ink.

@@ -32,7 +32,7 @@ std::size_t FindRecord(std::size_t count, unsigned glyph, LastGlyph lastGlyph) {
 
 }  // namespace
 
-Kerning::Kerning(std::vector<std::uint8_t> table) : _table(std::move(table)) {
+Kerning::Kerning(std::vector<std::uint8_t> table) : _gposTable(std::move(table)) {
   const std::size_t featureList = ReadUint16(6), lookupList = ReadUint16(8);
   std::set<std::size_t> lookupIndices;
   for (std::size_t i = 0; i < ReadUint16(featureList); ++i) {
@@ -46,7 +46,8 @@ Kerning::Kerning(std::vector<std::uint8_t> table) : _table(std::move(table)) {
 }
 
 std::size_t Kerning::ReadUint16(std::size_t offset) const {
-  return offset + 1 < _table.size() ? static_cast<std::size_t>(_table[offset]) << 8 | _table[offset + 1] : 0;
+  return offset + 1 < _gposTable.size() ? static_cast<std::size_t>(_gposTable[offset]) << 8 | _gposTable[offset + 1]
+                                        : 0;
 }
 
 void Kerning::AddLookup(std::size_t lookup) {
@@ -63,18 +64,18 @@ void Kerning::AddLookup(std::size_t lookup) {
 }
 
 int Kerning::CoverageIndex(std::size_t coverageTable, unsigned glyph) const {
-  const std::size_t count = ReadUint16(coverageTable + 2);
+  const std::size_t recordCount = ReadUint16(coverageTable + 2);
   if (ReadUint16(coverageTable) == 1) {  // format 1: a list of glyphs
     const auto glyphAt = [&](std::size_t i) { return ReadUint16(coverageTable + 4 + i * 2); };
-    const std::size_t i = FindRecord(count, glyph, glyphAt);
-    return i < count && glyphAt(i) == glyph ? static_cast<int>(i) : -1;
+    const std::size_t i = FindRecord(recordCount, glyph, glyphAt);
+    return i < recordCount && glyphAt(i) == glyph ? static_cast<int>(i) : -1;
   }
   // Format 2: ranges of glyphs. Returns the offset of a range's record, which contains the first glyph, the last glyph
   // and the index of the first glyph.
   const auto rangeRecord = [&](std::size_t i) { return coverageTable + 4 + i * 6; };
   const std::size_t i =
-      FindRecord(count, glyph, [&](std::size_t recordIndex) { return ReadUint16(rangeRecord(recordIndex) + 2); });
-  if (i >= count || ReadUint16(rangeRecord(i)) > glyph) return -1;
+      FindRecord(recordCount, glyph, [&](std::size_t recordIndex) { return ReadUint16(rangeRecord(recordIndex) + 2); });
+  if (i >= recordCount || ReadUint16(rangeRecord(i)) > glyph) return -1;
   return static_cast<int>(ReadUint16(rangeRecord(i) + 4) + glyph - ReadUint16(rangeRecord(i)));
 }
 
@@ -88,10 +89,10 @@ std::size_t Kerning::GlyphClass(std::size_t classTable, unsigned glyph) const {
   // Format 2: ranges of glyphs. Returns the offset of a range's record, which contains the first glyph, the last glyph
   // and the class of all glyphs in the range.
   const auto rangeRecord = [&](std::size_t i) { return classTable + 4 + i * 6; };
-  const std::size_t count = ReadUint16(classTable + 2);
+  const std::size_t recordCount = ReadUint16(classTable + 2);
   const std::size_t i =
-      FindRecord(count, glyph, [&](std::size_t recordIndex) { return ReadUint16(rangeRecord(recordIndex) + 2); });
-  return i < count && ReadUint16(rangeRecord(i)) <= glyph ? ReadUint16(rangeRecord(i) + 4) : 0;
+      FindRecord(recordCount, glyph, [&](std::size_t recordIndex) { return ReadUint16(rangeRecord(recordIndex) + 2); });
+  return i < recordCount && ReadUint16(rangeRecord(i)) <= glyph ? ReadUint16(rangeRecord(i) + 4) : 0;
 }
 
 bool Kerning::FindPairAdjustment(std::size_t subtable, unsigned leftGlyph, unsigned rightGlyph, int& adjustment) const {

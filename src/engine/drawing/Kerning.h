@@ -24,8 +24,8 @@ class Kerning {
   // Returns false if the subtable does not contain the pair.
   bool FindPairAdjustment(std::size_t subtable, unsigned leftGlyph, unsigned rightGlyph, int& adjustment) const;
 
-  std::vector<std::uint8_t> _table;
-  std::vector<std::vector<std::size_t>> _subtablesByLookup;  // for each lookup: the subtables' offsets in _table
+  std::vector<std::uint8_t> _gposTable;
+  std::vector<std::vector<std::size_t>> _subtablesByLookup;  // for each lookup: the subtables' offsets in _gposTable
 };
 
 }  // namespace plom

@@ -50,15 +50,15 @@ void MeshBatch::OnDisabled() {
 std::vector<MeshBatch::Part> MeshBatch::FindParts() const {
   constexpr int MAXIMUM_MERGED_USES = 8;
   std::vector<Part> parts;
-  std::unordered_map<const Mesh*, int> meshUses;
+  std::unordered_map<const Mesh*, int> useCountByMesh;
   for (MeshRenderer* renderer : Object().GetAllInChildren<MeshRenderer>())
     if (renderer->IsActiveAndEnabled() && IsWorthMerging(*renderer) &&
         DrawList::CanBeOpaque(renderer->SharedMaterials(), *renderer->SharedMesh()))
       parts.push_back({renderer, renderer->SharedMesh(), LocalToAncestor(Object(), renderer->Object()),
                        renderer->SharedMaterials()});
-  for (const Part& part : parts) ++meshUses[part.Mesh.get()];
+  for (const Part& part : parts) ++useCountByMesh[part.Mesh.get()];
   // Leaves out meshes that many objects share, because such objects are drawn in one call anyway.
-  std::erase_if(parts, [&](const Part& part) { return meshUses[part.Mesh.get()] > MAXIMUM_MERGED_USES; });
+  std::erase_if(parts, [&](const Part& part) { return useCountByMesh[part.Mesh.get()] > MAXIMUM_MERGED_USES; });
   return parts;
 }
 
@@ -105,9 +105,9 @@ void MeshBatch::BuildMergedMeshes() {
     const std::size_t partVertexCount = part.Mesh->Data().Positions.size();
     if (vertexCount + partVertexCount > MAXIMUM_MERGED_VERTICES) addMergedMesh(i);
     MeshPart& addedPart = meshParts.emplace_back(part.Mesh->Data(), part.LocalToBatch);
-    for (std::size_t submesh = 0; submesh < part.Mesh->Data().Submeshes.size(); ++submesh)
-      addedPart.TargetSubmeshes.push_back(
-          materialIndexOf(part.Materials[std::min(submesh, part.Materials.size() - 1)]));
+    for (std::size_t submeshIndex = 0; submeshIndex < part.Mesh->Data().Submeshes.size(); ++submeshIndex)
+      addedPart.TargetSubmeshIndices.push_back(
+          materialIndexOf(part.Materials[std::min(submeshIndex, part.Materials.size() - 1)]));
     vertexCount += partVertexCount;
   }
   addMergedMesh(_parts.size());

@@ -29,7 +29,7 @@ class MeshBatch : public Renderer {
   };
   struct MergedMesh {  // small enough to be uploaded within one frame
     MeshPtr Mesh;
-    std::size_t FirstPart, EndPart;
+    std::size_t FirstPart, EndPart;  // indices in _parts; EndPart is the one after the last
   };
 
   void UnmergeTemporarily();

@@ -4,17 +4,17 @@ namespace plom {
 namespace {
 
 void AddNormals(MeshData& merged, const MeshPart& part) {
-  MeshData computedData;
+  MeshData dataWithNormals;
   if (part.Data->Normals.empty()) {
-    computedData = *part.Data;
-    computedData.RecalculateNormals();
+    dataWithNormals = *part.Data;
+    dataWithNormals.RecalculateNormals();
   }
   const glm::mat3 linearTransform(part.LocalToMerged);
   const glm::mat3 cofactorMatrix(glm::cross(linearTransform[1], linearTransform[2]),
                                  glm::cross(linearTransform[2], linearTransform[0]),
                                  glm::cross(linearTransform[0], linearTransform[1]));
   const float sign = glm::determinant(linearTransform) < 0 ? -1.0f : 1.0f;
-  for (const Vector3& normal : part.Data->Normals.empty() ? computedData.Normals : part.Data->Normals) {
+  for (const Vector3& normal : part.Data->Normals.empty() ? dataWithNormals.Normals : part.Data->Normals) {
     const Vector3 transformedNormal = cofactorMatrix * normal * sign;
     const float length = glm::length(transformedNormal);
     merged.Normals.push_back(length > 0 ? transformedNormal / length : UP);
@@ -28,9 +28,10 @@ void AddTriangles(MeshData& merged, const MeshPart& part, std::uint32_t firstVer
   for (std::size_t submeshIndex = 0; submeshIndex < part.Data->Submeshes.size(); ++submeshIndex) {
     const Submesh& submesh = part.Data->Submeshes[submeshIndex];
     if (submesh.Topology != MeshTopology::Triangles) continue;
-    const std::size_t targetIndex = submeshIndex < part.TargetSubmeshes.size() ? part.TargetSubmeshes[submeshIndex] : 0;
-    if (targetIndex >= merged.Submeshes.size()) merged.Submeshes.resize(targetIndex + 1);
-    std::vector<std::uint32_t>& indices = merged.Submeshes[targetIndex].Indices;
+    const std::size_t targetSubmeshIndex =
+        submeshIndex < part.TargetSubmeshIndices.size() ? part.TargetSubmeshIndices[submeshIndex] : 0;
+    if (targetSubmeshIndex >= merged.Submeshes.size()) merged.Submeshes.resize(targetSubmeshIndex + 1);
+    std::vector<std::uint32_t>& indices = merged.Submeshes[targetSubmeshIndex].Indices;
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3)
       for (const std::size_t corner : {i, i + (isMirrored ? 2 : 1), i + (isMirrored ? 1 : 2)})
         indices.push_back(firstVertex + submesh.Indices[corner]);

@@ -12,7 +12,7 @@ struct MeshPart {
   const MeshData* Data;
   Matrix4 LocalToMerged;
   // For each submesh of Data: the index of the merged submesh that receives its triangles. Missing indices count as 0.
-  std::vector<std::size_t> TargetSubmeshes{};
+  std::vector<std::size_t> TargetSubmeshIndices{};
   MeshPart(const MeshData& data, const Matrix4& localToMerged = Matrix4(1))
       : Data(&data), LocalToMerged(localToMerged) {}
 };

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-std::weak_ptr<void>& FrameRequest() {
+std::weak_ptr<void>& DrawingRequest() {
   static std::weak_ptr<void> request;
   return request;
 }
@@ -13,12 +13,12 @@ std::weak_ptr<void>& FrameRequest() {
 }  // namespace
 
 std::shared_ptr<void> DrawEveryFrame() {
-  std::shared_ptr<void> token = FrameRequest().lock();
-  if (!token) FrameRequest() = token = std::make_shared<char>();
+  std::shared_ptr<void> token = DrawingRequest().lock();
+  if (!token) DrawingRequest() = token = std::make_shared<char>();
   return token;
 }
 
-bool IsDrawingRequested() { return !FrameRequest().expired(); }
+bool IsDrawingRequested() { return !DrawingRequest().expired(); }
 
 RoutineOf<Image> TakeScreenshot() {
   const std::shared_ptr<void> request = DrawEveryFrame();

@@ -31,11 +31,11 @@ class ShaderReader {
  private:
   void ReadLines(const std::string& text) {
     int lineNumber = 0;
-    std::string* currentPart = nullptr;
+    std::string* currentPartSource = nullptr;
     for (const std::string& line : Split(text, '\n')) {
       ++lineNumber;
       if (!line.starts_with(DIRECTIVE_PREFIX)) {
-        if (currentPart) *currentPart += line + "\n";
+        if (currentPartSource) *currentPartSource += line + "\n";
         continue;
       }
       std::istringstream words(line.substr(DIRECTIVE_PREFIX.size()));
@@ -43,27 +43,27 @@ class ShaderReader {
       words >> directive;
       if (directive == "vertex" || directive == "fragment") {
         (directive == "vertex" ? _hasVertexPart : _hasFragmentPart) = true;
-        currentPart = directive == "vertex" ? &_shader.VertexSource : &_shader.FragmentSource;
+        currentPartSource = directive == "vertex" ? &_shader.VertexSource : &_shader.FragmentSource;
         // Makes compiler errors refer to the file's line numbers.
-        *currentPart += "#line " + std::to_string(lineNumber + 1) + "\n";
+        *currentPartSource += "#line " + std::to_string(lineNumber + 1) + "\n";
       } else if (!ApplyDirective(directive, words)) {
         throw std::runtime_error("line " + std::to_string(lineNumber) + " is not understood: " + line);
       }
     }
   }
 
-  bool ApplyDirective(const std::string& directive, std::istringstream& rest) {
-    std::string value;
-    rest >> value;
-    const bool isOn = value == "on";
+  bool ApplyDirective(const std::string& directive, std::istringstream& arguments) {
+    std::string firstArgument;
+    arguments >> firstArgument;
+    const bool isOn = firstArgument == "on";
     if (directive == "queue")
-      _shader.Queue = ParseWholeNumber(value);
+      _shader.Queue = ParseWholeNumber(firstArgument);
     else if (directive == "cull")
-      _shader.CulledSide = value == "off" ? 0 : value == "front" ? 1 : 2;
+      _shader.CulledSide = firstArgument == "off" ? 0 : firstArgument == "front" ? 1 : 2;
     else if (directive == "blend")
       _shader.Blends = isOn;
     else if (directive == "fade")
-      _shader.OpacityProperty = value;
+      _shader.OpacityProperty = firstArgument;
     else if (directive == "depth-write")
       _shader.WritesDepth = isOn;
     else if (directive == "depth-test")
@@ -71,13 +71,13 @@ class ShaderReader {
     else if (directive == "cut")
       _shader.UsesClipPlane = isOn;
     else if (directive == "around")
-      _shader.OutlineCopies = ParseWholeNumber(value);
+      _shader.OutlineCopies = ParseWholeNumber(firstArgument);
     else if (directive == "keyword")
-      _shader.Keywords.insert(value);
+      _shader.Keywords.insert(firstArgument);
     else if (directive == "default")
-      _shader.Defaults[value] = ParseShaderValue(rest);
+      _shader.Defaults[firstArgument] = ParseShaderValue(arguments);
     else if (directive == "include")
-      IncludeFile(value);
+      IncludeFile(firstArgument);
     else
       return false;
     return true;

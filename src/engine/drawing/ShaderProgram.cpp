@@ -13,7 +13,7 @@ namespace {
 constexpr std::string_view MAIN_TEXTURE_NAME = "_MainTex";
 constexpr std::string_view FONT_ATLAS_NAME = "_FontAtlas";
 
-GLuint Compile(GLenum shaderType, const std::string& text) {
+GLuint CompileShader(GLenum shaderType, const std::string& text) {
   const GLuint shader = glCreateShader(shaderType);
   const char* source = text.c_str();
   glShaderSource(shader, 1, &source, nullptr);
@@ -23,11 +23,11 @@ GLuint Compile(GLenum shaderType, const std::string& text) {
 
 template <class Read>
 std::string InfoLogOf(GLuint object, Read read) {
-  std::string message(4096, '\0');
+  std::string infoLog(4096, '\0');
   GLsizei length = 0;
-  read(object, static_cast<GLsizei>(message.size()), &length, message.data());
-  message.resize(static_cast<std::size_t>(length));
-  return message;
+  read(object, static_cast<GLsizei>(infoLog.size()), &length, infoLog.data());
+  infoLog.resize(static_cast<std::size_t>(length));
+  return infoLog;
 }
 
 template <class T>
@@ -41,22 +41,23 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
     : _id(glCreateProgram()) {
   std::string sourceStart = "#version 300 es\n";
   for (const std::string& keyword : keywords) sourceStart += "#define " + keyword + "\n";
-  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, sourceStart + "#define VERTEX\n" + shader.VertexSource);
-  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, sourceStart + "#define FRAGMENT\n" + shader.FragmentSource);
+  const GLuint vertexShader = CompileShader(GL_VERTEX_SHADER, sourceStart + "#define VERTEX\n" + shader.VertexSource);
+  const GLuint fragmentShader =
+      CompileShader(GL_FRAGMENT_SHADER, sourceStart + "#define FRAGMENT\n" + shader.FragmentSource);
   glAttachShader(_id, vertexShader);
   glAttachShader(_id, fragmentShader);
   glLinkProgram(_id);
   GLint isLinked = 0;
   glGetProgramiv(_id, GL_LINK_STATUS, &isLinked);
-  std::string message;
+  std::string compilerMessage;
   if (!isLinked)
-    message = InfoLogOf(vertexShader, glGetShaderInfoLog) + InfoLogOf(fragmentShader, glGetShaderInfoLog) +
-              InfoLogOf(_id, glGetProgramInfoLog);
+    compilerMessage = InfoLogOf(vertexShader, glGetShaderInfoLog) + InfoLogOf(fragmentShader, glGetShaderInfoLog) +
+                      InfoLogOf(_id, glGetProgramInfoLog);
   glDeleteShader(vertexShader);
   glDeleteShader(fragmentShader);
   if (!isLinked) {
     glDeleteProgram(_id);
-    throw std::runtime_error("it does not compile: " + message);
+    throw std::runtime_error("it does not compile: " + compilerMessage);
   }
   FindUniforms(shader);
 }
@@ -108,7 +109,7 @@ void ShaderProgram::SetTexture(const Uniform& uniform, const Texture* texture) {
   if (uniform.Name == FONT_ATLAS_NAME)
     textureId = GraphicsDevice::Current()->FontAtlasTexture();
   else if (texture && texture->IsCube() == isCube && texture->Width() > 0 && texture->Height() > 0)
-    textureId = GpuTexture::Of(*texture).Id();
+    textureId = GpuTexture::UploadIfChanged(*texture).Id();
   else if (!isCube)
     textureId = GraphicsDevice::Current()->WhiteTexture();
   glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(uniform.TextureUnit));

@@ -159,10 +159,10 @@ void ShortenMiddle(std::vector<MeasuredLetter>& letters, Line& line, const LineB
   float width = 0;
   for (std::size_t i = tailStart; i-- > 0 && (width += letters[i].Width) <= availableWidth / 2;)
     if (letters[i].Width > 0) tailStart = i;  // never separates an accent from its letter
-  const Line allLetters{0, letters.size(), 0, 0};
-  const std::size_t end =
-      lineBreaker.FindFittingEnd(availableWidth - lineBreaker.MakeLine(tailStart, letters.size()).Width, allLetters);
-  ReplaceByEllipsis(letters, std::min(end, tailStart), tailStart, allLetters, ellipsis);
+  const Line lineOfAllLetters{0, letters.size(), 0, 0};
+  const std::size_t end = lineBreaker.FindFittingEnd(
+      availableWidth - lineBreaker.MakeLine(tailStart, letters.size()).Width, lineOfAllLetters);
+  ReplaceByEllipsis(letters, std::min(end, tailStart), tailStart, lineOfAllLetters, ellipsis);
   line = lineBreaker.MakeLine(0, letters.size());
 }
 
@@ -181,14 +181,14 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
     letters.push_back(MeasureLetter(character, letters.empty() ? nullptr : &letters.back()));
   const LineBreaker lineBreaker(letters, format);
   std::vector<Line> lines = lineBreaker.BreakLines(box.x);
-  const auto heightOf = [&](const Line& line) { return line.LargestFontSize * atlas.LineHeight(); };
+  const auto lineHeightOf = [&](const Line& line) { return line.LargestFontSize * atlas.LineHeight(); };
 
   if (format.Overflow != TextFormat::TextOverflow::Overflow) {
-    float fittingHeight = heightOf(lines.front());
+    float fittingHeight = lineHeightOf(lines.front());
     std::size_t fittingLineCount = 1;
     while (fittingLineCount < lines.size() &&
-           (box.y <= 0 || fittingHeight + heightOf(lines[fittingLineCount]) <= box.y * ROUNDING_TOLERANCE))
-      fittingHeight += heightOf(lines[fittingLineCount++]);
+           (box.y <= 0 || fittingHeight + lineHeightOf(lines[fittingLineCount]) <= box.y * ROUNDING_TOLERANCE))
+      fittingHeight += lineHeightOf(lines[fittingLineCount++]);
     const bool isTooLong = fittingLineCount < lines.size() ||
                            (box.x > 0 && lines[fittingLineCount - 1].Width > box.x * ROUNDING_TOLERANCE);
     lines.resize(fittingLineCount);
@@ -203,15 +203,16 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
 
   TextLayout layout;
   layout.LineCount = static_cast<int>(lines.size());
-  for (const Line& line : lines) layout.Size = {std::max(layout.Size.x, line.Width), layout.Size.y + heightOf(line)};
-  const Vector2 areaSize(box.x > 0 ? box.x : layout.Size.x, box.y > 0 ? box.y : layout.Size.y);
-  float lineTop = layout.Size.y + AlignedPoint(format.Alignment, areaSize - layout.Size).y;
+  for (const Line& line : lines)
+    layout.Size = {std::max(layout.Size.x, line.Width), layout.Size.y + lineHeightOf(line)};
+  const Vector2 boxSize(box.x > 0 ? box.x : layout.Size.x, box.y > 0 ? box.y : layout.Size.y);
+  float lineTop = layout.Size.y + AlignedPoint(format.Alignment, boxSize - layout.Size).y;
 
   std::vector<std::optional<Vector2>> letterCarets(codePoints.size());
   Vector2 penPosition(0);
   for (const Line& line : lines) {
-    const float lineHeight = heightOf(line);
-    penPosition = {AlignedPoint(format.Alignment, areaSize - line.Width).x,
+    const float lineHeight = lineHeightOf(line);
+    penPosition = {AlignedPoint(format.Alignment, boxSize - line.Width).x,
                    lineTop - line.LargestFontSize * atlas.Ascender()};
     for (std::size_t i = line.FirstLetter; i < line.EndLetter; ++i) {
       const MeasuredLetter& letter = letters[i];

@@ -50,12 +50,12 @@ void Texture::ReplaceImage(Image image, Source source) {
   _isOpaque.reset();
   _pixelSource = std::move(source);
   _gpuTexture.reset();  // frees the old picture on the graphics device, and makes the next use upload the new one
-  if (HasGraphics()) GpuTexture::Of(*this);
+  if (HasGraphics()) GpuTexture::UploadIfChanged(*this);
 }
 
 TexturePtr Texture::CreateTarget(int width, int height) {
   auto target = std::make_shared<Texture>(Image(width, height), Filter::Linear);
-  target->_isTarget = true;
+  target->_isCameraTarget = true;
   return target;
 }
 
@@ -66,17 +66,17 @@ TexturePtr Texture::CreateCube(int facePixels) {
 }
 
 bool Texture::IsOpaque() const {
-  if (_isTarget) return false;
+  if (_isCameraTarget) return false;
   if (!_isOpaque && !_image.Rgba.empty()) _isOpaque = _image.IsOpaque();
   return _isOpaque.value_or(false);
 }
 
 const Image& Texture::Pixels() const {
-  if (_isGpuCopyNewer && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
-  return LoadedImage();
+  if (_isGpuCopyNewer && HasGraphics()) GpuTexture::UploadIfChanged(*this).ReadBack(*this);
+  return LoadImageIfNeeded();
 }
 
-const Image& Texture::LoadedImage() const {
+const Image& Texture::LoadImageIfNeeded() const {
   if (_image.Rgba.empty() && _pixelSource) _image = _pixelSource();
   return _image;
 }

@@ -57,14 +57,14 @@ class Texture {
 
  private:
   friend class GpuTexture;
-  const Image& LoadedImage() const;
+  const Image& LoadImageIfNeeded() const;
   void FreePixelsIfRestorable() const;
 
   mutable Image _image;  // may have no pixels if _pixelSource can compute them
   Source _pixelSource;
   Filter _filter = Filter::Linear;
   WrapModes _wrapModes = Wrap::Clamp;
-  bool _isTarget = false;
+  bool _isCameraTarget = false;
   bool _isCube = false;
   mutable bool _isGpuCopyNewer = false;  // a camera has drawn into the texture since the last ReadBack()
   mutable std::optional<bool> _isOpaque;

@@ -48,7 +48,7 @@ MeshData ThickLine::Build() const {
   };
 
   float distanceAlongLine = 0;
-  const float textureLength = IsTiled ? std::max(StartWidth, MINIMUM_LENGTH) : lineLength;
+  const float textureLength = IsTextureTiled ? std::max(StartWidth, MINIMUM_LENGTH) : lineLength;
   const auto addVerticesAt = [&](std::size_t pointIndex, const Vector3& cornerInHalfWidths,
                                  const Vector3& segmentDirection) {
     const float ratioAlongLine = distanceAlongLine / lineLength;

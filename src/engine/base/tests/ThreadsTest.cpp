@@ -28,8 +28,8 @@ static std::atomic<bool> areDnsLookupsBlocked{false};
 static std::atomic<int> blockedLookupCount{0};
 
 extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
-  static const auto realFunction = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (!areDnsLookupsBlocked) return realFunction(node, service, hints, result);
+  static const auto realGetaddrinfo = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!areDnsLookupsBlocked) return realGetaddrinfo(node, service, hints, result);
   ++blockedLookupCount;
   while (areDnsLookupsBlocked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   --blockedLookupCount;
@@ -49,7 +49,7 @@ class VirtualClockScope {
   const std::shared_ptr<VirtualClock> Clock;
 };
 
-void WaitFor(const std::shared_ptr<AsyncOperation>& operation) {
+void WaitUntilDone(const std::shared_ptr<AsyncOperation>& operation) {
   while (!operation->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
@@ -117,7 +117,7 @@ TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   const auto getResponseBody = [&](const std::string& path) {
     const auto call = SendHttp(
         {.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
-    WaitFor(call);
+    WaitUntilDone(call);
     return call->Response().Body;
   };
   EXPECT_EQ(getResponseBody("/echo"), "bearer x|s|a/b");
@@ -133,15 +133,15 @@ TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
         {.Method = "POST",
          .Url = server.Url(path),
          .Form = {{.Name = "file", .FileName = "a.png", .Content = std::make_shared<const std::string>("bytes")}}});
-    WaitFor(uploadCall);
+    WaitUntilDone(uploadCall);
     EXPECT_EQ(uploadCall->Response().Body, "a.png=bytes");
   }
   const auto redirectedCall = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
-  WaitFor(redirectedCall);
+  WaitUntilDone(redirectedCall);
   EXPECT_EQ(redirectedCall->Response().Status, 307);
   for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/?key=passwd", "nonsense"}) {
     const auto call = SendHttp({.Url = address});
-    WaitFor(call);
+    WaitUntilDone(call);
     EXPECT_EQ(call->Response().Status, 0) << address;
     EXPECT_TRUE(call->Response().Error.starts_with("The request failed: ")) << call->Response().Error;
     EXPECT_EQ(call->Response().Error.find("passwd"), std::string::npos);
@@ -211,7 +211,7 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
       if (ReadRequest(clientSocket)) SendResponse(clientSocket, response);
     });
     const auto call = SendHttp({.Url = server.Url, .MaxResponseBytes = 5});
-    WaitFor(call);
+    WaitUntilDone(call);
     EXPECT_EQ(call->Response().Outcome, expectedOutcome) << call->Response().Error;
     EXPECT_EQ(call->Response().Status, expectedOutcome == HttpOutcome::Answered ? 200 : 0);
   }
@@ -232,7 +232,7 @@ TEST(Http, RetriesGetOnceAfterDisconnect) {
       if (ReadRequest(clientSocket) && remainingDisconnects-- <= 0) SendResponse(clientSocket, EMPTY_RESPONSE);
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
-    WaitFor(call);
+    WaitUntilDone(call);
     EXPECT_EQ(call->Response().Outcome, expectedOutcome) << method << " " << disconnectCount;
   }
 }
@@ -253,9 +253,9 @@ TEST(Http, RepeatsOnlyGetAndIdempotentRequests) {
       SendResponse(clientSocket, EMPTY_RESPONSE);
       if (ReadRequest(clientSocket)) ++receivedRequestCount;
     });
-    WaitFor(SendHttp({.Url = server.Url}));
+    WaitUntilDone(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
-    WaitFor(call);
+    WaitUntilDone(call);
     EXPECT_EQ(call->Response().Outcome, HttpOutcome::Answered);
     EXPECT_EQ(receivedRequestCount, 1 + expectedRequestCount);
   }
@@ -278,19 +278,19 @@ TEST(Http, DeadConnectionEndsWithinMinute) {
   };
   int connectionSocket = -1;
   while (connectionSocket < 0) connectionSocket = findSocket();
-  const auto readOption = [&](int level, int name) {
+  const auto readSocketOption = [&](int level, int name) {
     int value = 0;
     socklen_t valueSize = sizeof value;
     getsockopt(connectionSocket, level, name, &value, &valueSize);
     return value;
   };
-  EXPECT_EQ(readOption(SOL_SOCKET, SO_KEEPALIVE), 1);
-  EXPECT_LE(readOption(IPPROTO_TCP, TCP_KEEPIDLE) +
-                readOption(IPPROTO_TCP, TCP_KEEPINTVL) * readOption(IPPROTO_TCP, TCP_KEEPCNT),
+  EXPECT_EQ(readSocketOption(SOL_SOCKET, SO_KEEPALIVE), 1);
+  EXPECT_LE(readSocketOption(IPPROTO_TCP, TCP_KEEPIDLE) +
+                readSocketOption(IPPROTO_TCP, TCP_KEEPINTVL) * readSocketOption(IPPROTO_TCP, TCP_KEEPCNT),
             60);
-  EXPECT_GT(readOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
-  EXPECT_LE(readOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
-  EXPECT_EQ(readOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
+  EXPECT_GT(readSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
+  EXPECT_LE(readSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
+  EXPECT_EQ(readSocketOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
   StopHttp();
 }
 
@@ -303,7 +303,7 @@ TEST(Http, RedirectedRequestUsesRedirectHeaders) {
        .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
        .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
        .OnDownloadProgress = [&](auto bytes, auto totalBytes) { progressReports.emplace_back(bytes, totalBytes); }});
-  WaitFor(call);
+  WaitUntilDone(call);
   EXPECT_EQ(call->Response().Body, "||a/b");
   ASSERT_FALSE(progressReports.empty());
   EXPECT_GT(progressReports.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
@@ -322,7 +322,7 @@ TEST(Http, CallsOnDoneExactlyOnce) {
   }
   for (int i = 0; i < CALL_COUNT; i += 8) calls[i]->Cancel();
   for (int i = 0; i < CALL_COUNT; ++i)
-    if (i % 4 != 0) WaitFor(calls[i]);
+    if (i % 4 != 0) WaitUntilDone(calls[i]);
   StopHttp();  // cancels the requests to /slow
   for (int i = 0; i < CALL_COUNT; ++i) {
     EXPECT_TRUE(calls[i]->IsDone());
@@ -336,7 +336,7 @@ TEST(Http, TimeoutsUseVirtualClock) {
   const VirtualClockScope clockScope(0);
   const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
   clockScope.Clock->Advance(61);
-  WaitFor(call);
+  WaitUntilDone(call);
   EXPECT_EQ(call->Response().Error, "The request timed out.");
   StopHttp();
 }
@@ -347,10 +347,10 @@ TEST(Http, TimesOutDuringBlockedDnsLookup) {
   const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
   while (blockedLookupCount == 0) std::this_thread::yield();
   clockScope.Clock->Advance(21);
-  WaitFor(call);
+  WaitUntilDone(call);
   EXPECT_EQ(call->Response().Outcome, HttpOutcome::ConnectionTimedOut);
   const auto callWithoutDns = SendHttp({.Url = "http://127.0.0.1:1/"});
-  WaitFor(callWithoutDns);
+  WaitUntilDone(callWithoutDns);
   StopHttp();
   areDnsLookupsBlocked = false;
   while (blockedLookupCount > 0) std::this_thread::yield();
@@ -369,20 +369,20 @@ TEST(Http, RejectsUntrustedCertificate) {
   const std::string startServerCommand = "cd " + folderPath + " && (openssl s_server -accept " + port +
                                          " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
   ASSERT_EQ(std::system(startServerCommand.c_str()), 0);
-  const auto getHello = [&] {
+  const auto requestHelloFile = [&] {
     const auto call = SendHttp({.Url = "https://localhost:" + port + "/hello"});
-    WaitFor(call);
+    WaitUntilDone(call);
     return call->Response();
   };
   SetHttpCertificateAuthority(folderPath + "/cert.pem");
-  HttpResponse trustedResponse = getHello();
+  HttpResponse trustedResponse = requestHelloFile();
   for (int attempt = 0; attempt < 100 && trustedResponse.Status == 0; ++attempt) {  // until the server listens
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    trustedResponse = getHello();
+    trustedResponse = requestHelloFile();
   }
   SetHttpCertificateAuthority("");
   EXPECT_EQ(trustedResponse.Status, 200) << trustedResponse.Error;
-  EXPECT_EQ(getHello().Status, 0);
+  EXPECT_EQ(requestHelloFile().Status, 0);
   EXPECT_EQ(std::system(("kill $(cat " + folderPath + "/pid)").c_str()), 0);
 }
 
