@@ -7,17 +7,17 @@ using enum BarycentricMarker;
 
 // The parameters are the markers of a triangle's vertices. If x is set, y and z get the other two markers, unless they
 // are set already.
-void AssignOtherMarkers(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
+void AssignRemainingMarkers(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
-  const BarycentricMarker firstOtherMarker = x == First ? Second : First,
-                          secondOtherMarker = x == Third ? Second : Third;
+  const BarycentricMarker firstRemainingMarker = x == First ? Second : First,
+                          secondRemainingMarker = x == Third ? Second : Third;
   if (y == None && z == None) {
-    y = firstOtherMarker;
-    z = secondOtherMarker;
+    y = firstRemainingMarker;
+    z = secondRemainingMarker;
     return;
   }
-  if (y == None) y = z == secondOtherMarker ? firstOtherMarker : secondOtherMarker;
-  if (z == None) z = y == secondOtherMarker ? firstOtherMarker : secondOtherMarker;
+  if (y == None) y = z == secondRemainingMarker ? firstRemainingMarker : secondRemainingMarker;
+  if (z == None) z = y == secondRemainingMarker ? firstRemainingMarker : secondRemainingMarker;
 }
 
 }  // namespace
@@ -33,16 +33,16 @@ std::vector<BarycentricMarker> BarycentricCoordinatesBakery::GenerateBarycentric
       c = Third;
       continue;
     }
-    AssignOtherMarkers(a, b, c);
-    AssignOtherMarkers(b, a, c);
-    AssignOtherMarkers(c, b, a);
+    AssignRemainingMarkers(a, b, c);
+    AssignRemainingMarkers(b, a, c);
+    AssignRemainingMarkers(c, b, a);
   }
   return markers;
 }
 
 Vector4 BarycentricCoordinatesBakery::BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker) {
-  constexpr float FIRST_VALUE = 1.0f, SECOND_VALUE = 0.1f;
-  return {uv.x, uv.y, marker == First ? FIRST_VALUE : marker == Second ? SECOND_VALUE : 0, marker == Third ? 1 : 0};
+  constexpr float FIRST_UV_Z = 1.0f, SECOND_UV_Z = 0.1f;
+  return {uv.x, uv.y, marker == First ? FIRST_UV_Z : marker == Second ? SECOND_UV_Z : 0, marker == Third ? 1 : 0};
 }
 
 void BarycentricCoordinatesBakery::BakeBarycentricCoordinates(MeshData& mesh) {

@@ -17,12 +17,12 @@ BillboardText::BillboardText(float riserMetres, float metresAboveRiser)
 }
 
 Bounds BillboardText::TransformedBounds(const Matrix4& transform) const {
-  constexpr float MAX_GROWTH = 3;
+  constexpr float MAX_GROWTH_FACTOR = 3;
   const Bounds textBounds = TextRenderer::TransformedBounds(transform);
   const Vector3 textOrigin(transform[3]);
   const Vector3 farthestCorner =
       glm::max(glm::abs(textBounds.Minimum - textOrigin), glm::abs(textBounds.Maximum - textOrigin));
-  const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH;
+  const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH_FACTOR;
   return {textOrigin - radius, textOrigin + radius};
 }
 

@@ -46,9 +46,9 @@ void MobileDepthIndicatorController::OnCreated() {
 }
 
 void MobileDepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) {
-  constexpr double MIN_HEIGHT = 0.01;                                           // metres; shorter bars are hidden
+  constexpr double MIN_BAR_HEIGHT = 0.01;                                       // metres; shorter bars are hidden
   constexpr float BAR_WIDTH = 0.006f, BALL_WIDTH = 0.018f, DISC_WIDTH = 0.05f;  // times the distance to the camera
-  Object().SetActive(std::abs(altitude) > MIN_HEIGHT);
+  Object().SetActive(std::abs(altitude) > MIN_BAR_HEIGHT);
   if (!Object().IsActiveSelf()) return;
   _verticalBar->SetLocalScale({distance * BAR_WIDTH, 1, distance * BAR_WIDTH});
   _lowerBound->SetLocalScale(Vector3(distance * BALL_WIDTH));
@@ -72,7 +72,7 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
   const Camera* camera = Camera::Main();
   // Moves the text to this ratio of the bar's height. Returns false if the text is hard to see at this height: outside
   // the screen, or near its upper or lower edge.
-  const auto moveTextTo = [&](float heightRatio) {
+  const auto moveTextAndCheckVisibility = [&](float heightRatio) {
     SetYPosition(*_text, std::lerp(lowerBound, upperBound, heightRatio), false);
     if (!camera) return true;
     const Vector3 screenPosition = camera->WorldToScreen(_text->Position());
@@ -80,8 +80,9 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
     return screenPosition.z > 0 && viewportPosition.x >= 0 && viewportPosition.x <= 1 && viewportPosition.y >= 0.15f &&
            viewportPosition.y <= 0.75f;
   };
-  const std::array heightRatios{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
-  if (std::ranges::none_of(heightRatios, moveTextTo)) moveTextTo(heightRatios.front());
+  const std::array textHeightRatios{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
+  if (std::ranges::none_of(textHeightRatios, moveTextAndCheckVisibility))
+    moveTextAndCheckVisibility(textHeightRatios.front());
   if (altitude != 0)
     _text->Get<TextRenderer>()->SetText(Format(
         "  {0}\n  {1}m\n  {2}ft", altitude > 0 ? "Altitude:" : "Depth:", FormatNumberForUser(std::abs(altitude), "F"),

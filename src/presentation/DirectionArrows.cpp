@@ -32,7 +32,7 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
   std::vector<MeshPart> arrows;
   const auto addArrow = [&](const Vector3& position, const Vector3& direction) {
     if (isLeftOut && isLeftOut(position)) return;
-    const Quaternion rotation = LookRotation(direction) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f});
+    const Quaternion rotation = LookRotation(direction) * FromEuler({90, 0, style.ArrowsPointForward ? 0.0f : 180.0f});
     const Matrix4 pose = glm::translate(Matrix4(1), position) * glm::mat4_cast(rotation);
     arrows.emplace_back(ArrowMesh(), glm::scale(pose, style.Scale));
   };

@@ -63,14 +63,14 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
 
 namespace {
 
-MeshData CreatePrism(const std::vector<Vector3>& ring, float extrusion) {
+MeshData CreatePrism(const std::vector<Vector3>& ring, float extrusionHeight) {
   std::vector<Vector2> outline;
   for (const Vector3& vertex : ring) outline.emplace_back(vertex.x, vertex.z);
   const std::vector<std::uint32_t> triangles = Triangulate(outline);
   const auto vertexCount = static_cast<std::uint32_t>(ring.size());
 
   MeshData mesh;
-  for (const float height : {std::min(0.0f, extrusion), std::max(0.0f, extrusion)})
+  for (const float height : {std::min(0.0f, extrusionHeight), std::max(0.0f, extrusionHeight)})
     for (const Vector3& vertex : ring) {
       mesh.Positions.push_back(vertex + UP * height);
       mesh.Uv0.emplace_back(vertex.x, vertex.z, 0, 0);
@@ -82,20 +82,20 @@ MeshData CreatePrism(const std::vector<Vector3>& ring, float extrusion) {
   }
   const bool isClockwise = SignedArea(outline) > 0;
   for (std::uint32_t i = 0; i < vertexCount; ++i) {
-    const std::uint32_t sideStart = isClockwise ? i : (i + 1) % vertexCount,
-                        sideEnd = isClockwise ? (i + 1) % vertexCount : i;
-    indices.insert(indices.end(), {sideEnd + vertexCount, sideStart + vertexCount, sideStart, sideEnd,
-                                   sideEnd + vertexCount, sideStart});
+    const std::uint32_t sideStartIndex = isClockwise ? i : (i + 1) % vertexCount,
+                        sideEndIndex = isClockwise ? (i + 1) % vertexCount : i;
+    indices.insert(indices.end(), {sideEndIndex + vertexCount, sideStartIndex + vertexCount, sideStartIndex,
+                                   sideEndIndex, sideEndIndex + vertexCount, sideStartIndex});
   }
   return mesh;
 }
 
 }  // namespace
 
-MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
+MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusionHeight) {
   MeshData mesh;
-  for (const std::vector<Vector3>& simpleRing : CutAtCrossings(ring)) {
-    const MeshData prism = CreatePrism(simpleRing, extrusion);
+  for (const std::vector<Vector3>& ringWithoutCrossings : CutAtCrossings(ring)) {
+    const MeshData prism = CreatePrism(ringWithoutCrossings, extrusionHeight);
     const auto firstPrismVertex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.insert(mesh.Positions.end(), prism.Positions.begin(), prism.Positions.end());
     mesh.Uv0.insert(mesh.Uv0.end(), prism.Uv0.begin(), prism.Uv0.end());

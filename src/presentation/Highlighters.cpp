@@ -51,12 +51,12 @@ Ref<SceneObject> MainTextureHighlighter::HighlightObject(SceneObject& object, Co
 // Restores the original material, but keeps a shader that was set during the highlight, for example when a pit was
 // opened.
 void MainTextureHighlighter::UndoHighlightObject() {
-  const MaterialPtr material = std::exchange(_originalMaterial, nullptr);
-  if (!material || !_highlightedObject) return;
+  const MaterialPtr originalMaterial = std::exchange(_originalMaterial, nullptr);
+  if (!originalMaterial || !_highlightedObject) return;
   auto& renderer = *_highlightedObject->Get<MeshRenderer>();
   const std::string currentShader = renderer.SharedMaterial()->Shader();
-  renderer.SetSharedMaterial(material);
-  if (currentShader != _highlightShader && currentShader != material->Shader())
+  renderer.SetSharedMaterial(originalMaterial);
+  if (currentShader != _highlightShader && currentShader != originalMaterial->Shader())
     renderer.OwnMaterial().SetShader(currentShader);
 }
 
@@ -75,11 +75,11 @@ Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Col
   const auto colouredCopy = Copy(object, object.Parent());
   DestroyNow(Ref<Component>(colouredCopy->Get<OnSurfaceObject>()));
   _originalPlacemarkController = &originalController;
-  _colouredCopy = colouredCopy->Get<PlacemarkController>();
+  _copyController = colouredCopy->Get<PlacemarkController>();
   _placemark = placemark;
-  placemark->SetHighlightedPlacemarkController(*_colouredCopy);
+  placemark->SetHighlightedPlacemarkController(*_copyController);
   if (auto* surfaceFollower = object.Get<OnSurfaceObject>())
-    surfaceFollower->UpdateHeightEvent.AddListener(_colouredCopy.Get(),
+    surfaceFollower->UpdateHeightEvent.AddListener(_copyController.Get(),
                                                    [colouredCopy, originalObject = Ref<SceneObject>(&object)] {
                                                      colouredCopy->SetLocalPosition(originalObject->LocalPosition());
                                                    });
@@ -94,11 +94,11 @@ void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const 
 }
 
 void PointObjectHighligher::UndoHighlightObject() {
-  if (_colouredCopy) Destroy(Ref<SceneObject>(&_colouredCopy->Object()));
+  if (_copyController) Destroy(Ref<SceneObject>(&_copyController->Object()));
   if (const PlacemarkRefPtr placemark = _placemark.lock()) placemark->RemoveHighlightedPlacemarkController();
   if (_originalPlacemarkController)
     _originalPlacemarkController->Object().SetActive(_originalPlacemarkController->IsShowAfterUndohighlight);
-  _colouredCopy = _originalPlacemarkController = nullptr;
+  _copyController = _originalPlacemarkController = nullptr;
 }
 
 void PointObjectHighligher::HideHighlightObject() {

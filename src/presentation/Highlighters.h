@@ -48,7 +48,7 @@ class PointObjectHighligher : public IHighlighter {
   virtual void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const;
 
  private:
-  Ref<PlacemarkController> _originalPlacemarkController, _colouredCopy;
+  Ref<PlacemarkController> _originalPlacemarkController, _copyController;
   std::weak_ptr<PlacemarkRef> _placemark;
 };
 

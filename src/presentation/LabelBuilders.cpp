@@ -84,7 +84,7 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   return label;
 }
 
-float LengthOf(const std::vector<Vector3>& line) {
+float PolylineLength(const std::vector<Vector3>& line) {
   float length = 0;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) length += glm::distance(line[i], line[i + 1]);
   return length;
@@ -108,7 +108,7 @@ std::vector<RelativeToVerticesLabelDto> FindLabelPositions(const std::vector<Vec
 }
 
 // Moves each vertex 1 m into the area, so that the labels are not on its edge.
-std::vector<Vector3> MoveInwards(const std::vector<Vector3>& ring) {
+std::vector<Vector3> MoveVerticesInwards(const std::vector<Vector3>& ring) {
   constexpr float MOVE_DISTANCE = 1;
   float twiceSignedArea = 0;  // positive if the ring runs clockwise, seen from above
   for (std::size_t i = 0; i < ring.size(); ++i) {
@@ -143,31 +143,33 @@ Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel
 
 std::vector<RelativeToVerticesLabelDto> LineLabelBuilder::GetLineLabelsDto(const std::vector<Vector3>& vertices,
                                                                            float spacing) {
-  const float length = LengthOf(vertices);
-  const int partCount = std::max(static_cast<int>(length / spacing), 2);
-  return FindLabelPositions(vertices, length / static_cast<float>(partCount), partCount - 1);
+  const float lineLength = PolylineLength(vertices);
+  const int partCount = std::max(static_cast<int>(lineLength / spacing), 2);
+  return FindLabelPositions(vertices, lineLength / static_cast<float>(partCount), partCount - 1);
 }
 
 void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                    VertexRenderer& line, float metresAboveLine, ISceneReferenceFrame& scene) {
-  constexpr float SPACING = 10;
-  for (const RelativeToVerticesLabelDto& position : GetLineLabelsDto(line.Vertices(), SPACING)) {
+                                    VertexRenderer& lineRenderer, float metresAboveLine, ISceneReferenceFrame& scene) {
+  constexpr float LABEL_SPACING = 10;
+  for (const RelativeToVerticesLabelDto& positionOnLine : GetLineLabelsDto(lineRenderer.Vertices(), LABEL_SPACING)) {
     const auto label = plom::CreateLabel(placemark, container);
-    label->SetLocalPosition(position.LabelPosition);
-    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), line, position, metresAboveLine);
+    label->SetLocalPosition(positionOnLine.LabelPosition);
+    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), lineRenderer, positionOnLine,
+                                                         metresAboveLine);
   }
 }
 
 std::vector<Vector3> AreaLabelBuilder::GetLabelsPlace(std::vector<Vector3> ring) {
-  constexpr float SPACING = 20;
+  constexpr float LABEL_SPACING = 20;
   while (ring.size() > 1 && NearlyEqual(ring.front(), ring.back())) ring.pop_back();
-  std::vector<Vector3> labelPath = MoveInwards(ring);
+  std::vector<Vector3> labelPath = MoveVerticesInwards(ring);
   labelPath.push_back(labelPath.front());
-  const float length = LengthOf(labelPath);
-  const int labelCount = std::max(static_cast<int>(length / SPACING), 2);
+  const float pathLength = PolylineLength(labelPath);
+  const int labelCount = std::max(static_cast<int>(pathLength / LABEL_SPACING), 2);
   std::vector<Vector3> positions;
-  for (const auto& position : FindLabelPositions(labelPath, length / static_cast<float>(labelCount), labelCount))
-    positions.push_back(position.LabelPosition);
+  for (const auto& positionOnPath :
+       FindLabelPositions(labelPath, pathLength / static_cast<float>(labelCount), labelCount))
+    positions.push_back(positionOnPath.LabelPosition);
   return positions;
 }
 

@@ -20,8 +20,8 @@ struct PointLabelBuilder {
 
 struct LineLabelBuilder {
   // Creates a label about every 10 m. A line shorter than 30 m has one, in its middle.
-  static void CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, VertexRenderer& line,
-                           float metresAboveLine, ISceneReferenceFrame& scene);
+  static void CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
+                           VertexRenderer& lineRenderer, float metresAboveLine, ISceneReferenceFrame& scene);
   // Returns the positions of the labels, none of which is at an end of the line. The spacing is in metres.
   static std::vector<RelativeToVerticesLabelDto> GetLineLabelsDto(const std::vector<Vector3>& vertices, float spacing);
 };

@@ -39,18 +39,18 @@ float RelativeToSurfaceLabelController::LabelLocalY() {
 }
 
 void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
-                                             VertexRenderer& line, const RelativeToVerticesLabelDto& position,
-                                             float metresAboveLine) {
-  _line = &line;
-  _positionOnLine = position;
+                                             VertexRenderer& lineRenderer,
+                                             const RelativeToVerticesLabelDto& positionOnLine, float metresAboveLine) {
+  _lineRenderer = &lineRenderer;
+  _positionOnLine = positionOnLine;
   _metresAboveLine = metresAboveLine;
-  if (auto* follower = line.Object().Get<OnSurfaceLine>())
+  if (auto* follower = lineRenderer.Object().Get<OnSurfaceLine>())
     follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
   Initialize(scene, visibleParts);
 }
 
 float RelativeToVerticesLabelController::LabelLocalY() {
-  const std::vector<Vector3>& vertices = _line->Vertices();
+  const std::vector<Vector3>& vertices = _lineRenderer->Vertices();
   return std::lerp(vertices.at(_positionOnLine.Start).y, vertices.at(_positionOnLine.Start + 1).y,
                    _positionOnLine.RatioAlongSegment) +
          _metresAboveLine;

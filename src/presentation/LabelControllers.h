@@ -57,14 +57,14 @@ struct RelativeToVerticesLabelDto {
 // Keeps the label of a pipe or line at its distance above the line when the heights of the vertices change.
 class RelativeToVerticesLabelController : public AbstractLabelController {
  public:
-  void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, VertexRenderer& line,
-            const RelativeToVerticesLabelDto& position, float metresAboveLine);
+  void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, VertexRenderer& lineRenderer,
+            const RelativeToVerticesLabelDto& positionOnLine, float metresAboveLine);
 
  protected:
   float LabelLocalY() override;
 
  private:
-  Ref<VertexRenderer> _line;
+  Ref<VertexRenderer> _lineRenderer;
   RelativeToVerticesLabelDto _positionOnLine;
   float _metresAboveLine = 0;
 };

@@ -40,9 +40,9 @@ Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float
   if (points.size() > 1) vertices.reserve(6 * (points.size() - 1));
   for (std::size_t i = 0; i + 1 < points.size(); ++i) {
     const Vector3 segment = points[i + 1] - points[i];
-    const auto [a1, a2] = PointsToLineVertices(segment, points[i], width, rotateAxis);
-    const auto [b1, b2] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
-    vertices.insert(vertices.end(), {a1, a2, b1, b1, a2, b2});
+    const auto [startRight, startLeft] = PointsToLineVertices(segment, points[i], width, rotateAxis);
+    const auto [endRight, endLeft] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
+    vertices.insert(vertices.end(), {startRight, startLeft, endRight, endRight, startLeft, endLeft});
   }
   return vertices;
 }

@@ -22,8 +22,8 @@ class BaseLineLoader : public PlacemarkLoader {
                          bool isAbsoluteElevation) const;
   // Completes the object of a line or pipe: sets the renderer's vertices and material, keeps the object at its height
   // above the surface, and adds the mark on the ground and the labels.
-  LoadedPlacemarkParts FinishLineObject(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
-                                        const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
+  LoadedPlacemarkParts AddLineMeshAndMark(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
+                                          const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:
   MaterialsByColour _materialsByColour;

@@ -10,8 +10,8 @@ using ProceduralMeshUtils::DirectionOf;
 // Rounds the bend at b, between the segments from a to b and from b to c. Moves the node to the middle of the arc, or
 // to b if a segment is too short for the arc. cornerDegrees is the angle between the segments: 180 if the line is
 // straight, 0 if it turns back.
-void MoveToArc(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius,
-               float cornerDegrees) {
+void MoveNodeToArc(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius,
+                   float cornerDegrees) {
   const float tangentDistance = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
   const Vector3 axis = -glm::cross(a - b, c - b);
   const float halfTurnDegrees = (180 - cornerDegrees) / 2;
@@ -37,7 +37,7 @@ void LineNode::RotateAround(const Vector3& point, const Vector3& axis, float deg
 }
 
 std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float radius) {
-  const std::vector<Vector3> vertices = ProceduralMeshUtils::WithoutDuplicates(line);
+  const std::vector<Vector3> vertices = ProceduralMeshUtils::WithoutDuplicatePoints(line);
   LineNode node{vertices.at(0)};
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
@@ -52,7 +52,7 @@ std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float
       node.Position = b;
       directionSign = -directionSign;
     } else {
-      MoveToArc(node, a, b, c, radius, cornerDegrees);
+      MoveNodeToArc(node, a, b, c, radius, cornerDegrees);
     }
     nodes.push_back(node);
     node.Rotation = LookRotation((c - b) * directionSign);

@@ -22,9 +22,9 @@ void ManholeProjectionDecorator::Show(const MarkAppearance& mark) {
 
 void ManholeProjectionDecorator::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<ManholeProjectionDecorator&>(copy);
-  other._pointMark = _pointMark;
-  other._coverOutline = _coverOutline;
+  auto& decoratorCopy = static_cast<ManholeProjectionDecorator&>(copy);
+  decoratorCopy._pointMark = _pointMark;
+  decoratorCopy._coverOutline = _coverOutline;
 }
 
 }  // namespace plom

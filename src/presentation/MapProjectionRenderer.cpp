@@ -23,21 +23,21 @@ Colour WithFullBrightness(Colour colour) {
 
 void MapProjectionRenderer::OnCreated() { Object().GetOrAdd<MeshRenderer>(); }
 
-VertexRenderer::MeshMaker MapProjectionRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker MapProjectionRenderer::CreateMeshMaker() {
   return [line = Vertices(), halfWidth = Width / 2] {
     constexpr float HEIGHT_ABOVE_MAP = 0.0001f;  // metres; otherwise the map would be visible through the line
     using namespace ProceduralMeshUtils;
-    NodePairs rightHalf, leftHalf;
+    NodePairs rightHalfNodes, leftHalfNodes;
     for (std::size_t i = 0; i < line.size(); ++i) {
       const std::size_t segmentIndex = std::min(i, line.size() - 2);
-      const Vector3 middle = line[i] + UP * HEIGHT_ABOVE_MAP;
+      const Vector3 raisedVertex = line[i] + UP * HEIGHT_ABOVE_MAP;
       const auto [rightEdge, leftEdge] =
-          PointsToLineVertices(line[segmentIndex + 1] - line[segmentIndex], middle, halfWidth, UP);
-      rightHalf.insert(rightHalf.end(), {middle, rightEdge});
-      leftHalf.insert(leftHalf.end(), {leftEdge, middle});
+          PointsToLineVertices(line[segmentIndex + 1] - line[segmentIndex], raisedVertex, halfWidth, UP);
+      rightHalfNodes.insert(rightHalfNodes.end(), {raisedVertex, rightEdge});
+      leftHalfNodes.insert(leftHalfNodes.end(), {leftEdge, raisedVertex});
     }
-    MeshData mesh = ProcessLineMesh(rightHalf, true);
-    const MeshData leftMesh = ProcessLineMesh(leftHalf, true);
+    MeshData mesh = ProcessLineMesh(rightHalfNodes, true);
+    const MeshData leftMesh = ProcessLineMesh(leftHalfNodes, true);
     const auto firstLeftIndex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.insert(mesh.Positions.end(), leftMesh.Positions.begin(), leftMesh.Positions.end());
     mesh.Submeshes.emplace_back();
@@ -61,13 +61,13 @@ void MapProjectionRenderer::OnMeshBuilt() {
 
 void MapProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   VertexRenderer::CopyTo(copy, map);
-  auto& other = static_cast<MapProjectionRenderer&>(copy);
-  other.Width = Width;
-  other.DirectionInterval = DirectionInterval;
-  other.DirectionScale = DirectionScale;
-  other.ShowDirection = ShowDirection;
-  other.Direction = Direction;
-  other.MainColor = MainColor;
+  auto& rendererCopy = static_cast<MapProjectionRenderer&>(copy);
+  rendererCopy.Width = Width;
+  rendererCopy.DirectionInterval = DirectionInterval;
+  rendererCopy.DirectionScale = DirectionScale;
+  rendererCopy.ShowDirection = ShowDirection;
+  rendererCopy.Direction = Direction;
+  rendererCopy.MainColor = MainColor;
 }
 
 }  // namespace plom

@@ -19,7 +19,7 @@ class MapProjectionRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
   void OnMeshBuilt() override;
 };
 

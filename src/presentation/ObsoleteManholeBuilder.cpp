@@ -12,10 +12,10 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
   if (!hasNoNeck && data.Shape != Point3DShape::ManholeSymmetric && data.Shape != Point3DShape::ManholeAsymmetric)
     throw std::out_of_range("There is no manhole of the shape " + std::string(ToText(data.Shape)) + ".");
 
-  MaterialPtr material = placemarkMaterial;
+  MaterialPtr bodyMaterial = placemarkMaterial;
   if (data.DefaultMaterial) {
-    material = std::make_shared<Material>(placemarkMaterial->Shader());
-    material->SetMainTexture(PointsConfig::ManholeTexture(isRound));
+    bodyMaterial = std::make_shared<Material>(placemarkMaterial->Shader());
+    bodyMaterial->SetMainTexture(PointsConfig::ManholeTexture(isRound));
   }
   // Bodies with a neck are always 0.5 m high. If the manhole is longer, the lower part adds the remaining length.
   const Point3DShape bodyShape = hasNoNeck                                      ? data.Shape
@@ -28,7 +28,7 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
   ManholeParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(bodyShape);
   parts.Body->SetName("Body");
-  parts.Body->Get<MeshRenderer>()->SetSharedMaterial(material);
+  parts.Body->Get<MeshRenderer>()->SetSharedMaterial(bodyMaterial);
   const float bodyHeightScale = hasNoNeck ? altitude : -verticalSign * MANHOLE_BODY_HEIGHT / MODEL_HEIGHT;
   parts.Body->SetLocalScale(Vector3(diameter, bodyHeightScale, diameter) * scaleFactor);
 
@@ -36,7 +36,7 @@ ManholeParts ObsoleteManholeBuilder::Build(const ManholePointDataViewModel& data
     const Bounds bodyBounds = GetObjectBounds(*parts.Body);
     parts.LowerPart = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
     parts.LowerPart->SetName("LowerPart");
-    parts.LowerPart->Get<MeshRenderer>()->SetSharedMaterial(material);
+    parts.LowerPart->Get<MeshRenderer>()->SetSharedMaterial(bodyMaterial);
     parts.LowerPart->SetLocalScale(
         {bodyBounds.Size().x, (altitude - verticalSign * MANHOLE_BODY_HEIGHT) * scaleFactor, bodyBounds.Size().z});
     parts.LowerPartToBodyOffset = bodyBounds.Centre() + UP * verticalSign * MANHOLE_BODY_HEIGHT / 2.0f * scaleFactor;

@@ -64,9 +64,9 @@ bool OnSurfaceObject::IsWithinDistance(float metres, const Vector3& worldPoint) 
 
 void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
   SurfaceFollower::CopyTo(copy, map);
-  auto& other = static_cast<OnSurfaceObject&>(copy);
-  other.SurfaceLevel = SurfaceLevel;
-  other._initialAltitude = _initialAltitude;
+  auto& followerCopy = static_cast<OnSurfaceObject&>(copy);
+  followerCopy.SurfaceLevel = SurfaceLevel;
+  followerCopy._initialAltitude = _initialAltitude;
 }
 
 void OnSurfaceObject::UpdateHeight() {
@@ -87,32 +87,32 @@ void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAlt
 
 bool OnSurfaceLine::IsWithinDistance(float metres, const Vector3& worldPoint) const {
   if (!_renderer) return false;
-  const std::vector<Vector3>& line = _renderer->Vertices();
-  const Vector3 point = Object().ToLocal(worldPoint);
-  for (std::size_t i = 1; i < line.size(); ++i)
-    if (HorizontalDistance(point, line[i - 1], line[i]) < metres) return true;
+  const std::vector<Vector3>& vertices = _renderer->Vertices();
+  const Vector3 localPoint = Object().ToLocal(worldPoint);
+  for (std::size_t i = 1; i < vertices.size(); ++i)
+    if (HorizontalDistance(localPoint, vertices[i - 1], vertices[i]) < metres) return true;
   return false;
 }
 
 void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
   SurfaceFollower::CopyTo(copy, map);
-  auto& other = static_cast<OnSurfaceLine&>(copy);
-  other._renderer = map.Find(_renderer);
-  other._initialAltitudes = _initialAltitudes;
-  other._surfaceLevels = _surfaceLevels;
+  auto& followerCopy = static_cast<OnSurfaceLine&>(copy);
+  followerCopy._renderer = map.Find(_renderer);
+  followerCopy._initialAltitudes = _initialAltitudes;
+  followerCopy._surfaceLevels = _surfaceLevels;
 }
 
 std::optional<float> OnSurfaceLine::FindSurfaceHeight(std::size_t vertex) const {
   constexpr int MAX_ATTEMPTS = 10;
-  constexpr float STEP_RATIO = 0.01f;  // as a ratio of the segment's length
+  constexpr float STEP_ALONG_SEGMENT = 0.01f;  // as a ratio of the segment's length
   const std::vector<Vector3>& vertices = _renderer->Vertices();
-  const Vector3 position = Object().ToWorld(vertices[vertex]);
-  if (const auto height = GetHeightReference().SurfaceHeightAt(position)) return height;
-  const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
-  const Vector3 neighbourPosition = Object().ToWorld(vertices[neighbour]);
+  const Vector3 vertexPosition = Object().ToWorld(vertices[vertex]);
+  if (const auto height = GetHeightReference().SurfaceHeightAt(vertexPosition)) return height;
+  const std::size_t neighbourIndex = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
+  const Vector3 neighbourPosition = Object().ToWorld(vertices[neighbourIndex]);
   for (int i = 1; i <= MAX_ATTEMPTS; ++i)
     if (const auto height = GetHeightReference().SurfaceHeightAt(
-            glm::mix(position, neighbourPosition, STEP_RATIO * static_cast<float>(i))))
+            glm::mix(vertexPosition, neighbourPosition, STEP_ALONG_SEGMENT * static_cast<float>(i))))
       return height;
   return std::nullopt;
 }

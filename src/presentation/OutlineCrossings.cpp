@@ -14,13 +14,13 @@ using Ring = std::vector<Vector3>;
 using HorizontalVector = glm::dvec2;  // x and z of a position or direction
 
 HorizontalVector HorizontalPartOf(const Vector3& position) { return {position.x, position.z}; }
-double Cross(const HorizontalVector& a, const HorizontalVector& b) { return a.x * b.y - a.y * b.x; }
+double CrossProduct(const HorizontalVector& a, const HorizontalVector& b) { return a.x * b.y - a.y * b.x; }
 
 // True if the directions are nearly parallel. Such sides do not count as crossing: an outline may be connected to its
 // hole by two sides in the same place, which cross only because of rounding errors.
 bool AreNearlyParallel(const HorizontalVector& a, const HorizontalVector& b) {
   constexpr double MIN_ANGLE = 0.001;  // radians
-  return std::abs(Cross(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
+  return std::abs(CrossProduct(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
 }
 
 // A point where two sides of the ring meet. A side is identified by the index of its first vertex.
@@ -37,9 +37,9 @@ std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first
   const HorizontalVector b = HorizontalPartOf(ring[secondSide]),
                          secondDirection = HorizontalPartOf(ring[(secondSide + 1) % ring.size()]) - b;
   if (AreNearlyParallel(firstDirection, secondDirection)) return {};
-  const double crossProduct = Cross(firstDirection, secondDirection);
-  const double firstRatio = Cross(b - a, secondDirection) / crossProduct,
-               secondRatio = Cross(b - a, firstDirection) / crossProduct;
+  const double crossProduct = CrossProduct(firstDirection, secondDirection);
+  const double firstRatio = CrossProduct(b - a, secondDirection) / crossProduct,
+               secondRatio = CrossProduct(b - a, firstDirection) / crossProduct;
   const bool isOnBothSides = firstRatio >= 0 && firstRatio <= 1 && secondRatio >= 0 && secondRatio <= 1;
   if (!isOnBothSides || (IsAtVertex(firstRatio) && IsAtVertex(secondRatio)))
     return {};  // sides that only meet at their ends do not count
@@ -69,23 +69,24 @@ Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>&
     float RatioOnSide;
     Vector3 Position;
   };
-  const auto positionOn = [&](std::size_t side, float ratio) {
+  const auto positionOnSide = [&](std::size_t side, float ratio) {
     return glm::mix(ring[side], ring[(side + 1) % ring.size()], ratio);
   };
   std::vector<Vertex> vertices;
   for (std::size_t side = 0; side < ring.size(); ++side) vertices.push_back({side, 0, ring[side]});
   for (const auto& [firstSide, secondSide, firstRatio, secondRatio] : intersections) {
     const Vector3 position =
-        IsAtVertex(secondRatio) ? positionOn(secondSide, secondRatio) : positionOn(firstSide, firstRatio);
+        IsAtVertex(secondRatio) ? positionOnSide(secondSide, secondRatio) : positionOnSide(firstSide, firstRatio);
     if (!IsAtVertex(firstRatio)) vertices.push_back({firstSide, firstRatio, position});
     if (!IsAtVertex(secondRatio)) vertices.push_back({secondSide, secondRatio, position});
   }
   std::ranges::stable_sort(vertices, {},
                            [](const Vertex& vertex) { return std::pair(vertex.Side, vertex.RatioOnSide); });
-  Ring result;
+  Ring ringWithIntersections;
   for (const Vertex& vertex : vertices)
-    if (result.empty() || result.back() != vertex.Position) result.push_back(vertex.Position);
-  return result;
+    if (ringWithIntersections.empty() || ringWithIntersections.back() != vertex.Position)
+      ringWithIntersections.push_back(vertex.Position);
+  return ringWithIntersections;
 }
 
 // True if the ring crosses itself at these two vertices, which have the same position. False if it only touches itself.
@@ -95,17 +96,17 @@ bool CrossesItselfAt(const Ring& ring, std::size_t firstVertex, std::size_t seco
   };
   const HorizontalVector toNext = directionFrom(firstVertex, 1),
                          toPrevious = directionFrom(firstVertex, ring.size() - 1);
-  const std::array otherDirections{directionFrom(secondVertex, 1), directionFrom(secondVertex, ring.size() - 1)};
-  for (const HorizontalVector& otherDirection : otherDirections)
-    if ((AreNearlyParallel(toNext, otherDirection) && glm::dot(toNext, otherDirection) > 0) ||
-        (AreNearlyParallel(toPrevious, otherDirection) && glm::dot(toPrevious, otherDirection) > 0))
+  const std::array secondPathDirections{directionFrom(secondVertex, 1), directionFrom(secondVertex, ring.size() - 1)};
+  for (const HorizontalVector& secondPathDirection : secondPathDirections)
+    if ((AreNearlyParallel(toNext, secondPathDirection) && glm::dot(toNext, secondPathDirection) > 0) ||
+        (AreNearlyParallel(toPrevious, secondPathDirection) && glm::dot(toPrevious, secondPathDirection) > 0))
       return false;
-  const auto isLeftOfPath = [&](const HorizontalVector& otherDirection) {
-    const bool isLeftOfNext = Cross(toNext, otherDirection) > 0,
-               isLeftOfPrevious = Cross(otherDirection, toPrevious) > 0;
-    return Cross(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
+  const auto isLeftOfFirstPath = [&](const HorizontalVector& secondPathDirection) {
+    const bool isLeftOfNext = CrossProduct(toNext, secondPathDirection) > 0,
+               isLeftOfPrevious = CrossProduct(secondPathDirection, toPrevious) > 0;
+    return CrossProduct(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
   };
-  return isLeftOfPath(otherDirections[0]) != isLeftOfPath(otherDirections[1]);
+  return isLeftOfFirstPath(secondPathDirections[0]) != isLeftOfFirstPath(secondPathDirections[1]);
 }
 
 // Splits the ring where it crosses itself. At each crossing, the two paths exchange their next vertices, so that they
@@ -114,10 +115,11 @@ std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
   std::vector<std::size_t> nextVertex(vertices.size()), sortedIndices(vertices.size());
   std::iota(sortedIndices.begin(), sortedIndices.end(), 0);
   for (const std::size_t i : sortedIndices) nextVertex[i] = (i + 1) % vertices.size();
-  const auto position = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
-  std::ranges::stable_sort(sortedIndices, {}, position);
+  const auto horizontalPositionOf = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
+  std::ranges::stable_sort(sortedIndices, {}, horizontalPositionOf);
   for (std::size_t i = 0; i < sortedIndices.size(); ++i)
-    for (std::size_t j = i + 1; j < sortedIndices.size() && position(sortedIndices[j]) == position(sortedIndices[i]);
+    for (std::size_t j = i + 1;
+         j < sortedIndices.size() && horizontalPositionOf(sortedIndices[j]) == horizontalPositionOf(sortedIndices[i]);
          ++j)
       if (CrossesItselfAt(vertices, sortedIndices[i], sortedIndices[j]))
         std::swap(nextVertex[sortedIndices[i]], nextVertex[sortedIndices[j]]);
@@ -138,7 +140,7 @@ std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
 double TwiceAreaOf(const Ring& ring) {
   double sum = 0;
   for (std::size_t i = 0; i < ring.size(); ++i)
-    sum += Cross(HorizontalPartOf(ring[i]), HorizontalPartOf(ring[(i + 1) % ring.size()]));
+    sum += CrossProduct(HorizontalPartOf(ring[i]), HorizontalPartOf(ring[(i + 1) % ring.size()]));
   return std::abs(sum);
 }
 

@@ -52,8 +52,8 @@ void OutlineFocusIndicator::Show() {
   _outline = &Object().Add<OutlineRenderer>();
   StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
     const Vector3 toCursor = _cursor->HitInfo().Point - MainCamera().Position();
-    const float millimetres = TENTH_MILLIMETRE * CalculateOutlineWidth(std::hypot(toCursor.x, toCursor.z));
-    if (_outline) _outline->SetWidth(millimetres * PixelsPerMillimetre());
+    const float widthMillimetres = TENTH_MILLIMETRE * CalculateOutlineWidth(std::hypot(toCursor.x, toCursor.z));
+    if (_outline) _outline->SetWidth(widthMillimetres * PixelsPerMillimetre());
   });
 }
 
@@ -75,9 +75,9 @@ void OutlineFocusIndicator::SetHighlightActive(bool isActive) {
 
 void OutlineFocusIndicator::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<OutlineFocusIndicator&>(copy);
-  other._cursor = _cursor;
-  other._canHighlight = _canHighlight;
+  auto& indicatorCopy = static_cast<OutlineFocusIndicator&>(copy);
+  indicatorCopy._cursor = _cursor;
+  indicatorCopy._canHighlight = _canHighlight;
 }
 
 }  // namespace plom

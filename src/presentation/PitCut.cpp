@@ -25,7 +25,7 @@ struct PitSide {
 
 // Returns the horizontal distance in metres from this side of the pit to the vertex. It is negative towards the pit's
 // centre.
-float DistanceOutside(const PitSide& side, const PitOpening& pit, const Vertex& vertex) {
+float SignedDistanceFromSide(const PitSide& side, const PitOpening& pit, const Vertex& vertex) {
   return glm::dot(vertex.Position - pit.Centre, side.OutwardDirection) - side.Distance;
 }
 
@@ -34,7 +34,8 @@ Face ClipFace(const Face& face, const PitSide& side, const PitOpening& pit, floa
   Face clippedFace;
   for (std::size_t i = 0; i < face.size(); ++i) {
     const Vertex &a = face[i], &b = face[(i + 1) % face.size()];
-    const float distanceA = sign * DistanceOutside(side, pit, a), distanceB = sign * DistanceOutside(side, pit, b);
+    const float distanceA = sign * SignedDistanceFromSide(side, pit, a),
+                distanceB = sign * SignedDistanceFromSide(side, pit, b);
     if (distanceA >= 0) clippedFace.push_back(a);
     if ((distanceA > 0 && distanceB < 0) || (distanceA < 0 && distanceB > 0)) {
       const float ratio = distanceA / (distanceA - distanceB);
@@ -65,7 +66,9 @@ bool MayBeOverPit(const Face& face, const PitOpening& pit) {
 // Adds a wall down to the pit's floor wherever the removed piece of a mark ends at this side of the pit.
 void AddWalls(MeshData& mesh, const Face& removedPiece, const PitSide& side, const PitOpening& pit) {
   constexpr float TOLERANCE = 1e-4f;
-  const auto isOnSide = [&](const Vertex& vertex) { return std::abs(DistanceOutside(side, pit, vertex)) < TOLERANCE; };
+  const auto isOnSide = [&](const Vertex& vertex) {
+    return std::abs(SignedDistanceFromSide(side, pit, vertex)) < TOLERANCE;
+  };
   const auto moveToFloor = [&](Vector3 position) { return Vector3(position.x, pit.Centre.y - pit.Depth, position.z); };
   for (std::size_t i = 0; i < removedPiece.size(); ++i) {
     const Vector3 &a = removedPiece[i].Position, &b = removedPiece[(i + 1) % removedPiece.size()].Position;
@@ -85,7 +88,7 @@ std::vector<PitSide> SidesOf(const PitOpening& pit) {
 
 }  // namespace
 
-MeshData CutAtPit(const MeshData& mark, const PitOpening& pit) {
+MeshData CutMarkAtPit(const MeshData& mark, const PitOpening& pit) {
   const std::vector<PitSide> sides = SidesOf(pit);
   MeshData cutMark;
   for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {

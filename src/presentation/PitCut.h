@@ -14,6 +14,6 @@ struct PitOpening {
 
 // Returns the mark without its part above the pit. Where the mark meets the pit's rim, a strip continues down the wall
 // to the floor. The result has no normals yet.
-MeshData CutAtPit(const MeshData& mark, const PitOpening& pit);
+MeshData CutMarkAtPit(const MeshData& mark, const PitOpening& pit);
 
 }  // namespace plom

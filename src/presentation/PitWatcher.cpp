@@ -14,9 +14,9 @@ void PitWatcher::OnEveryFrame() {
   // In portal mode, the pit is visible through the marks, so they need no gap.
   const bool isPortalMode = _sceneDisplay->GetCurrentRenderMode() == RenderMode::PortalMode;
   const PitViewConfiguration currentPit = isPortalMode ? PitViewConfiguration() : _scenePit->Configuration;
-  if (currentPit == _lastKnownPit) return;
-  _lastKnownPit = currentPit;
-  const Vector3 pitPosition = Object().ToLocal(_lastKnownPit.Position);
+  if (currentPit == _pitCutIntoMarks) return;
+  _pitCutIntoMarks = currentPit;
+  const Vector3 pitPosition = Object().ToLocal(_pitCutIntoMarks.Position);
   for (const auto& [mark, watchedMark] : _watchedMarks)
     if (watchedMark.IsCut || OverlapsPit(watchedMark.MarkBounds, pitPosition)) mark->Rebuild();
 }
@@ -25,19 +25,20 @@ std::optional<PitOpening> PitWatcher::FindPitBelow(ProjectionRenderer& mark) {
   Bounds markBounds = HorizontalBounds(mark.Object(), Object());
   markBounds.Minimum -= Vector3(mark.DashWidth);
   markBounds.Maximum += Vector3(mark.DashWidth);
-  const bool isCut = OverlapsPit(markBounds, Object().ToLocal(_lastKnownPit.Position));
+  const bool isCut = OverlapsPit(markBounds, Object().ToLocal(_pitCutIntoMarks.Position));
   _watchedMarks[&mark] = {markBounds, isCut};
   if (!isCut) return std::nullopt;
-  return PitOpening{mark.Object().ToLocal(_lastKnownPit.Position), _lastKnownPit.Diameter / 2, _lastKnownPit.Height};
+  return PitOpening{mark.Object().ToLocal(_pitCutIntoMarks.Position), _pitCutIntoMarks.Diameter / 2,
+                    _pitCutIntoMarks.Height};
 }
 
 bool PitWatcher::OverlapsPit(const Bounds& markBounds, const Vector3& pitPosition) const {
-  return _lastKnownPit.Diameter > 0 && HorizontalDistance(pitPosition, markBounds) < _lastKnownPit.Diameter / 2;
+  return _pitCutIntoMarks.Diameter > 0 && HorizontalDistance(pitPosition, markBounds) < _pitCutIntoMarks.Diameter / 2;
 }
 
-bool PitWatcher::IsOverPit(const Vector3& worldPoint) const {
-  const Vector3 offset = worldPoint - _lastKnownPit.Position;
-  return std::hypot(offset.x, offset.z) < _lastKnownPit.Diameter / 2;
+bool PitWatcher::IsPointOverPit(const Vector3& worldPoint) const {
+  const Vector3 offset = worldPoint - _pitCutIntoMarks.Position;
+  return std::hypot(offset.x, offset.z) < _pitCutIntoMarks.Diameter / 2;
 }
 
 }  // namespace plom

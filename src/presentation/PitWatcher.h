@@ -16,7 +16,7 @@ class PitWatcher : public Component {
   // whenever the pit below it changes.
   std::optional<PitOpening> FindPitBelow(ProjectionRenderer& mark);
   void Remove(ProjectionRenderer& mark) { _watchedMarks.erase(&mark); }
-  bool IsOverPit(const Vector3& worldPoint) const;
+  bool IsPointOverPit(const Vector3& worldPoint) const;
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;  // rebuilds the marks at the pit when it opens, moves or closes
@@ -32,7 +32,7 @@ class PitWatcher : public Component {
   std::unordered_map<ProjectionRenderer*, WatchedMark> _watchedMarks;
   Ref<const ScenePit> _scenePit;
   Ref<const ISceneDisplay> _sceneDisplay;
-  PitViewConfiguration _lastKnownPit;  // the pit for which the marks are cut
+  PitViewConfiguration _pitCutIntoMarks;
 };
 
 }  // namespace plom

@@ -54,16 +54,16 @@ void PlacemarkCalloutController::OnEveryFrame() {
   if (!_callout) return;
   if (_isCursorDependent) _callout->SetPosition(_cursor->GetFocusPoint() + UP * CALLOUT_OFFSET);
   const Vector3 feetPosition = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
-  const double metres = glm::distance(feetPosition, DistanceTarget());
+  const double distanceMetres = glm::distance(feetPosition, DistanceTargetPosition());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
-      ->SetText(Format("Distance: {0}m / {1}ft", FormatNumberForUser(metres, "F"),
-                       FormatNumberForUser(metres * FEET_PER_METRE, "F")));
+      ->SetText(Format("Distance: {0}m / {1}ft", FormatNumberForUser(distanceMetres, "F"),
+                       FormatNumberForUser(distanceMetres * FEET_PER_METRE, "F")));
 }
 
-Vector3 PlacemarkCalloutController::DistanceTarget() const {
-  const auto& landscape = SingletonOf<ISceneReferenceFrame>().GetLandscape();
-  return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
+Vector3 PlacemarkCalloutController::DistanceTargetPosition() const {
+  const auto& terrain = SingletonOf<ISceneReferenceFrame>().GetLandscape();
+  return terrain.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
 }
 
 void PlacemarkCalloutController::OnDisabled() { Destroy(std::exchange(_callout, nullptr)); }

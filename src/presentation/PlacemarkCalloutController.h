@@ -20,7 +20,7 @@ class PlacemarkCalloutController : public Component, public IFocusListener {
  private:
   void ShowOrHideCalloutAfterDelay(bool isInFocus);
   void InitCallout();
-  Vector3 DistanceTarget() const;  // on the ground, at the placemark or the cursor
+  Vector3 DistanceTargetPosition() const;  // on the ground, at the placemark or the cursor
 
   Ref<ICursorState> _cursor;
   Ref<SceneObject> _callout;  // null while it is hidden

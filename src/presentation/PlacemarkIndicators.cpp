@@ -48,7 +48,7 @@ void AddOutline(SceneObject& object, ICursorState& cursorState, bool showsOutlin
 }
 
 template <class Indicator>
-void AddToObjectAndMark(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
+void AddIndicatorsAndOutlines(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkPtr& record = placemark.PlacemarkViewModel;
   SceneObject &object = placemark.Placemark(), &mark = *placemark.PlacemarkProjection, &root = *placemark.PlacemarkRoot;
   const bool isMarkOutlined = IsMarkManholeCover(*record);
@@ -89,18 +89,18 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 }
 
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
-  const std::optional<Vector3> measuredPoint = Placemark ? FindPlace() : std::nullopt;
-  if (!measuredPoint) return;
+  const std::optional<Vector3> depthBarStart = Placemark ? FindPlace() : std::nullopt;
+  if (!depthBarStart) return;
   const float heightAboveGround =
-      SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*measuredPoint, *SceneRootContainer);
-  const float groundHeight = measuredPoint->y - heightAboveGround;
+      SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*depthBarStart, *SceneRootContainer);
+  const float groundHeight = depthBarStart->y - heightAboveGround;
   if (!_depthBar) {
     _depthBar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
     _depthBar->Add<MobileDepthIndicatorController>();
   }
-  _depthBar->SetPosition(*measuredPoint);
-  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(measuredPoint->y, groundHeight),
-                                                            std::max(measuredPoint->y, groundHeight), heightAboveGround,
+  _depthBar->SetPosition(*depthBarStart);
+  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(depthBarStart->y, groundHeight),
+                                                            std::max(depthBarStart->y, groundHeight), heightAboveGround,
                                                             CursorState->HitInfo().DistanceMetres);
 }
 
@@ -133,13 +133,13 @@ std::optional<Vector3> AbstractPlacemarkIndicatorController::DepthMarkerPosition
 
 void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<AbstractPlacemarkIndicatorController&>(copy);
-  other.IsProjection = IsProjection;
-  other.ContainsFocusIndication = ContainsFocusIndication;
-  other.Placemark = map.Find(Placemark);
-  other.PlacemarkVM = PlacemarkVM;
-  other.CursorState = CursorState;
-  other.SceneRootContainer = SceneRootContainer;
+  auto& indicatorCopy = static_cast<AbstractPlacemarkIndicatorController&>(copy);
+  indicatorCopy.IsProjection = IsProjection;
+  indicatorCopy.ContainsFocusIndication = ContainsFocusIndication;
+  indicatorCopy.Placemark = map.Find(Placemark);
+  indicatorCopy.PlacemarkVM = PlacemarkVM;
+  indicatorCopy.CursorState = CursorState;
+  indicatorCopy.SceneRootContainer = SceneRootContainer;
 }
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
@@ -183,11 +183,11 @@ void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, boo
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   const bool hasGeometry = !record.IsGeometryEmpty();
   if (hasGeometry && record.IsLine())
-    return AddToObjectAndMark<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (hasGeometry && record.IsPoint())
-    return AddToObjectAndMark<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (hasGeometry && record.IsArea())
-    return AddToObjectAndMark<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   placemark.Placemark().GetOrAdd<PlacemarkIndicatorController>().Init(
       placemark.Placemark(), placemark.PlacemarkViewModel, cursorState, *placemark.PlacemarkRoot, false, false);
 }

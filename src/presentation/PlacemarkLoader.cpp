@@ -94,12 +94,12 @@ bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& plac
 HeightReference PlacemarkLoader::HeightReferenceFor(bool isAbsoluteElevation) const {
   if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
   return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(),
-          -UserHeight()};
+          -RootHeightAboveGround()};
 }
 
 bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation) {
-    const float heightAboveGround = point.y + UserHeight();
+    const float heightAboveGround = point.y + RootHeightAboveGround();
     return heightAboveGround < 0 && !IsZeroAltitude(heightAboveGround);
   }
   return Scene().HeightAboveTrueGround(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
@@ -110,13 +110,13 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
                                                                         SceneObject& projection,
                                                                         const PlacemarkBaseDataViewModel& placemark,
                                                                         bool isUnderground) {
-  auto& information = container.GetOrAdd<PlacemarkInformationHelper>();
-  information.PlacemarkObject = &placemarkObject;
-  information.PlacemarkProjectionObject = &projection;
-  information.DefaultProjectionColor = placemark.SecondColor;
-  if (projection.Get<ProjectionRenderer>()) information.DefaultTextureForProjection = DashTexture();
-  information.IsUnderground = isUnderground;
-  return information;
+  auto& informationHelper = container.GetOrAdd<PlacemarkInformationHelper>();
+  informationHelper.PlacemarkObject = &placemarkObject;
+  informationHelper.PlacemarkProjectionObject = &projection;
+  informationHelper.DefaultProjectionColor = placemark.SecondColor;
+  if (projection.Get<ProjectionRenderer>()) informationHelper.DefaultTextureForProjection = DashTexture();
+  informationHelper.IsUnderground = isUnderground;
+  return informationHelper;
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataViewModel& placemark,
@@ -124,35 +124,35 @@ Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataVi
                                                        std::optional<bool> direction) const {
   constexpr float SEGMENT_LENGTH = 0.5f;  // metres; short segments follow the relief of the ground
   std::vector<Vector3> vertices = line;
-  for (Vector3& vertex : vertices) vertex.y = heightAboveGround - UserHeight();
-  const auto projection = AreaBuilder::CreateDashedProjection(
+  for (Vector3& vertex : vertices) vertex.y = heightAboveGround - RootHeightAboveGround();
+  const auto groundMark = AreaBuilder::CreateDashedProjection(
       ProceduralMeshUtils::DetailLineVertices(vertices, SEGMENT_LENGTH),
       FormProjectionName(FormPlacemarkName(placemark)), ColourOrFallback(placemark, placemark.SecondColor), direction);
-  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  auto& renderer = *projection->Get<ProjectionRenderer>();
-  projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), heightAboveGround),
+  groundMark->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  auto& renderer = *groundMark->Get<ProjectionRenderer>();
+  groundMark->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), heightAboveGround),
                                         HeightReferenceFor(false));
-  return projection;
+  return groundMark;
 }
 
 Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataViewModel& placemark,
                                                         const Vector3& markPosition, float width) const {
   constexpr float MARK_HEIGHT = 0.01f;  // metres above the ground
-  const auto projection = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
-  projection->SetPosition({markPosition.x, MARK_HEIGHT - UserHeight(), markPosition.z});
-  projection->SetEuler({90, 0, 0});
-  projection->SetLocalScale({width, width, 1});
-  auto& renderer = projection->Add<MeshRenderer>();
+  const auto groundMark = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
+  groundMark->SetPosition({markPosition.x, MARK_HEIGHT - RootHeightAboveGround(), markPosition.z});
+  groundMark->SetEuler({90, 0, 0});
+  groundMark->SetLocalScale({width, width, 1});
+  auto& renderer = groundMark->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   const auto material = std::make_shared<Material>("Projection");
   material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)));
   material->SetMainTexture(PointsConfig::ProjectionTexture());
   renderer.SetSharedMaterial(material);
-  projection->Add<MeshCollider>();
-  projection->Add<DepthMarker>();
-  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  projection->Add<OnSurfaceObject>().Init(MARK_HEIGHT, HeightReferenceFor(false));
-  return projection;
+  groundMark->Add<MeshCollider>();
+  groundMark->Add<DepthMarker>();
+  groundMark->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  groundMark->Add<OnSurfaceObject>().Init(MARK_HEIGHT, HeightReferenceFor(false));
+  return groundMark;
 }
 
 void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
@@ -173,9 +173,9 @@ void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAboveObjec
   marker->Add<DepthMarker>();
 }
 
-Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
-                                                      SceneObject& container, const Vector3& position, double altitude,
-                                                      const HeightReference& heightReference) {
+Ref<SceneObject> PlacemarkLoader::CreateFallbackBall(const PlacemarkBaseDataViewModel& placemark,
+                                                     SceneObject& container, const Vector3& position, double altitude,
+                                                     const HeightReference& heightReference) {
   constexpr float BALL_SIZE = 0.3f;  // metres
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(FormPlacemarkName(placemark));

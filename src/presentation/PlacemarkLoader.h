@@ -64,12 +64,12 @@ class PlacemarkLoader {
   // metresAboveObject is the height of this point above the object's position.
   static void AddDepthMarker(SceneObject& object, float metresAboveObject);
   // Creates the ball that represents a record whose type is unknown, or whose loader has failed.
-  static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                              const Vector3& position, double altitude,
-                                              const HeightReference& heightReference);
+  static Ref<SceneObject> CreateFallbackBall(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
+                                             const Vector3& position, double altitude,
+                                             const HeightReference& heightReference);
   ISceneManager& Scene() const { return *_sceneManager; }
   // Returns the height of the terrain's root above the flat ground in metres.
-  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }
+  float RootHeightAboveGround() const { return -Scene().GetFlatGroundHeight(); }
   static ILog& Log();
 
  private:

@@ -17,18 +17,17 @@ void AddPart(SceneObject& part, SceneObject& container, const char* name, const 
 
 }  // namespace
 
-PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& configuration, SceneObject& container,
+PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& pointData, SceneObject& container,
                                      const MaterialPtr& material, float scaleFactor) {
-  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
-  const auto height = static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_POINT_HEIGHT));
+  const auto width = static_cast<float>(pointData.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
+  const auto height = static_cast<float>(pointData.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_POINT_HEIGHT));
   PointParts parts;
-  parts.Body = PointsConfig::CreateBoundingBox(configuration.BoundingBoxShape.value());
+  parts.Body = PointsConfig::CreateBoundingBox(pointData.BoundingBoxShape.value());
   AddPart(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
-  if (!configuration.EnclosedShape.empty())
-    CreateEnclosedShape(configuration.EnclosedShape, *parts.Body, container, material);
-  if (configuration.UndergroundConnectorDepth)
+  if (!pointData.EnclosedShape.empty()) CreateEnclosedShape(pointData.EnclosedShape, *parts.Body, container, material);
+  if (pointData.UndergroundConnectorDepth)
     parts.LowerPart =
-        CreateUndergroundConnection(container, *configuration.UndergroundConnectorDepth, material, scaleFactor);
+        CreateUndergroundConnection(container, *pointData.UndergroundConnectorDepth, material, scaleFactor);
   return parts;
 }
 
@@ -55,21 +54,23 @@ void PointBuilder::CreateEnclosedShape(const std::string& name, SceneObject& bod
   symbol->SetParent(&container);
 }
 
-PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configuration, SceneObject& container,
+PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& manholeData, SceneObject& container,
                                        const MaterialPtr& material, float scaleFactor) {
   constexpr auto MODEL_HEIGHT = static_cast<float>(PointsConfig::DEFAULT_MANHOLE_HEIGHT);
-  const Point3DShape shape = configuration.BoundingBoxShape.value();
-  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
-  const auto height =
-      static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT));
-  const float yScale = height < 0 ? 1.0f : -1.0f;  // the model extends down; with a positive height it is mirrored
+  const Point3DShape shape = manholeData.BoundingBoxShape.value();
+  const auto manholeWidth =
+      static_cast<float>(manholeData.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
+  const auto manholeHeight =
+      static_cast<float>(manholeData.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT));
+  // The model extends down. If the manhole's height is positive, the model is mirrored.
+  const float yScale = manholeHeight < 0 ? 1.0f : -1.0f;
 
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(shape);
-  AddPart(*parts.Body, container, "Body", material, Vector3(width, yScale, width) * scaleFactor);
-  if (std::abs(height) > MODEL_HEIGHT) {
+  AddPart(*parts.Body, container, "Body", material, Vector3(manholeWidth, yScale, manholeWidth) * scaleFactor);
+  if (std::abs(manholeHeight) > MODEL_HEIGHT) {
     const Bounds bodyBounds = GetObjectBounds(*parts.Body);
-    const float lowerPartScale = (-height - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
+    const float lowerPartScale = (-manholeHeight - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
     parts.LowerPart = PointsConfig::CreateManholeLowerPart(shape);
     AddPart(*parts.LowerPart, container, "LowerPart", material,
             {bodyBounds.Size().x, lowerPartScale, bodyBounds.Size().z});

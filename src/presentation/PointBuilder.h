@@ -17,10 +17,10 @@ struct PointBuilder {
 
   // Adds the parts of a point to the container: a body and, if the data contains them, a symbol inside the body and a
   // thin connector down into the ground.
-  static PointParts CreatePoint(const ObjectPointDataViewModel& configuration, SceneObject& container,
+  static PointParts CreatePoint(const ObjectPointDataViewModel& pointData, SceneObject& container,
                                 const MaterialPtr& material, float scaleFactor);
   // Adds the parts of a manhole to the container. The manhole extends down if its height is negative, otherwise up.
-  static PointParts CreateManhole(const ObjectPointDataViewModel& configuration, SceneObject& container,
+  static PointParts CreateManhole(const ObjectPointDataViewModel& manholeData, SceneObject& container,
                                   const MaterialPtr& material, float scaleFactor);
 
  private:

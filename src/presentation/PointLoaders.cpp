@@ -28,12 +28,12 @@ const Data& ObjectTypeDataOf(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 // Adds the parts of a manhole to the object. Its mark on the ground can then show the outline of the cover.
-void AddManhole(ObjectPointDataViewModel configuration, double height, SceneObject& object, SceneObject& projection,
-                const MaterialPtr& material) {
-  configuration.BoundingBoxHeight = height;
-  PointBuilder::CreateManhole(configuration, object, material, 1);
-  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
-  projection.Add<ManholeProjectionDecorator>().Init(PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape),
+void AddManhole(ObjectPointDataViewModel manholeData, double height, SceneObject& manholeObject,
+                SceneObject& groundMark, const MaterialPtr& material) {
+  manholeData.BoundingBoxHeight = height;
+  PointBuilder::CreateManhole(manholeData, manholeObject, material, 1);
+  const auto width = static_cast<float>(manholeData.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
+  groundMark.Add<ManholeProjectionDecorator>().Init(PointsConfig::GetManholeProjection(*manholeData.BoundingBoxShape),
                                                     {width, width, 1}, nullptr);
 }
 
@@ -45,43 +45,44 @@ void ObjectPointLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& 
 
 LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
-  const auto& configuration = ObjectTypeDataOf<ObjectPointDataViewModel>(*placemark);
+  const auto& pointData = ObjectTypeDataOf<ObjectPointDataViewModel>(*placemark);
   const double altitude = ShownHeight(*placemark, point);
   const Vector3 position = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
-  const bool isAbsolute = IsAbsoluteElevation(*placemark);
-  const HeightReference heightReference = HeightReferenceFor(isAbsolute);
+  const bool isHeightAbsolute = IsAbsoluteElevation(*placemark);
+  const HeightReference heightReference = HeightReferenceFor(isHeightAbsolute);
 
   const auto container = SceneObject::Create(name);
-  const auto object = SceneObject::Create(name, &*container);
-  object->Add<PlacemarkController>();
-  object->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
-  const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
+  const auto pointObject = SceneObject::Create(name, &*container);
+  pointObject->Add<PlacemarkController>();
+  pointObject->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
+  const bool isManhole = pointData.BoundingBoxShape && PointsConfig::IsManhole(*pointData.BoundingBoxShape);
   // The recorded height of a manhole is normally that of its cover. If the height is clearly below the ground, it is
   // that of the floor.
   const bool isFloorHeight =
-      isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
-  const double manholeHeight = configuration.BoundingBoxHeight.value_or(
+      isManhole &&
+      IsUnderground(pointObject->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isHeightAbsolute);
+  const double manholeHeight = pointData.BoundingBoxHeight.value_or(
       isFloorHeight ? PointsConfig::DEFAULT_MANHOLE_HEIGHT : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
   // The depth marker ignores default heights, as they would show a wrong depth: a missing height counts as 0.
-  const double recordedHeight = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
-  AddDepthMarker(*object,
-                 static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(recordedHeight, 0.0)
-                                                                                  : recordedHeight));
-  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
-  const auto projection = CreatePointProjection(*placemark, position, width);
+  const double recordedManholeHeight = isManhole ? pointData.BoundingBoxHeight.value_or(0) : 0;
+  AddDepthMarker(*pointObject, static_cast<float>(IsUnderground(pointObject->Position(), isHeightAbsolute)
+                                                      ? std::min(recordedManholeHeight, 0.0)
+                                                      : recordedManholeHeight));
+  const auto markWidth = static_cast<float>(pointData.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
+  const auto groundMark = CreatePointProjection(*placemark, position, markWidth);
   if (isManhole)
-    AddManhole(configuration, manholeHeight, *object, *projection,
+    AddManhole(pointData, manholeHeight, *pointObject, *groundMark,
                NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)));
-  else if (configuration.BoundingBoxShape)
-    PointBuilder::CreatePoint(configuration, *object,
+  else if (pointData.BoundingBoxShape)
+    PointBuilder::CreatePoint(pointData, *pointObject,
                               NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)), 1);
-  object->Add<OnSurfaceObject>().Init(altitude, heightReference);
+  pointObject->Add<OnSurfaceObject>().Init(altitude, heightReference);
 
-  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isAbsolute);
-  ConfigureInformationHelper(*container, *object, *projection, *placemark, isUnderground);
-  AddLabel(*placemark, *container, *object, altitude, heightReference);
-  return {container, projection};
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Maximum, isHeightAbsolute);
+  ConfigureInformationHelper(*container, *pointObject, *groundMark, *placemark, isUnderground);
+  AddLabel(*placemark, *container, *pointObject, altitude, heightReference);
+  return {container, groundMark};
 }
 
 void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
@@ -93,25 +94,25 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
 // nearer to the ground is used.
 double OnGround3DObjectLoader::FindManholeEndHeight(const PlacemarkBaseDataViewModel& placemark,
                                                     const PointGeometry& point) const {
-  const double height = ShownHeight(placemark, point);
-  if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
+  const double recordedHeight = ShownHeight(placemark, point);
+  if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return recordedHeight;
   const double heightAboveGround =
-      Scene().HeightAboveTrueGround(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, height}));
-  return std::abs(heightAboveGround) < std::abs(height) ? heightAboveGround : height;
+      Scene().HeightAboveTrueGround(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, recordedHeight}));
+  return std::abs(heightAboveGround) < std::abs(recordedHeight) ? heightAboveGround : recordedHeight;
 }
 
 LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
-  const auto& data = ObjectTypeDataOf<ManholePointDataViewModel>(*placemark);
+  const auto& manholeData = ObjectTypeDataOf<ManholePointDataViewModel>(*placemark);
   const Vector3 position =
-      GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
+      GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * RootHeightAboveGround();
   constexpr auto MIN_MANHOLE_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
-  const auto altitude = static_cast<float>(FindManholeEndHeight(*placemark, point));
+  const auto manholeEndHeight = static_cast<float>(FindManholeEndHeight(*placemark, point));
   // True if the record has only the height of the cover.
-  const bool isCoverHeight = altitude >= 0 && altitude < MIN_MANHOLE_LENGTH;
-  const ManholeParts parts =
-      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)),
-                                    isCoverHeight ? -MIN_MANHOLE_LENGTH : altitude, 1);
+  const bool isCoverHeight = manholeEndHeight >= 0 && manholeEndHeight < MIN_MANHOLE_LENGTH;
+  const ManholeParts parts = ObsoleteManholeBuilder::Build(
+      manholeData, NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->MainColor)),
+      isCoverHeight ? -MIN_MANHOLE_LENGTH : manholeEndHeight, 1);
   const HeightReference heightReference = HeightReferenceFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
@@ -129,7 +130,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
       NewPlacemarkMaterial(ColourOrFallback(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, heightReference);
-  AddDepthMarker(*parts.Body, altitude);
+  AddDepthMarker(*parts.Body, manholeEndHeight);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
@@ -139,10 +140,10 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
 
 void LateralObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::Point});
-  const auto* data = dynamic_cast<const CustomPointDataViewModel*>(placemark.ObjectTypeData.get());
-  if (placemark.ObjectType != ObjectType::Point || !data)
+  const auto* lateralData = dynamic_cast<const CustomPointDataViewModel*>(placemark.ObjectTypeData.get());
+  if (placemark.ObjectType != ObjectType::Point || !lateralData)
     throw std::invalid_argument("Placemark with id " + placemark.Id + " isn't point with custom subtype.");
-  if (data->CustomType != CustomType::Lateral)
+  if (lateralData->CustomType != CustomType::Lateral)
     throw std::invalid_argument("Point " + placemark.Id + " with custom subtype should have lateral custom type.");
 }
 
@@ -181,10 +182,10 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
 
   lateral->Add<OnSurfaceObject>().Init(altitude, heightReference);
   AddDepthMarker(*lateral, PIPE_DIAMETER / 2);
-  const auto projection =
+  const auto groundMark =
       CreateLineProjection(*placemark, {position, position + lateral->Forward() * LENGTH}, 0, std::nullopt);
-  ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
-  return {container, projection};
+  ConfigureInformationHelper(*container, *lateral, *groundMark, *placemark, true);
+  return {container, groundMark};
 }
 
 ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneManager)
@@ -194,7 +195,7 @@ ThreeDimensionalObjectLoader::ThreeDimensionalObjectLoader(ISceneManager& sceneM
   _3dObjectLoaders[PointSubtype::Custom] = std::make_unique<LateralObjectLoader>(sceneManager);
 }
 
-PlacemarkLoader& ThreeDimensionalObjectLoader::LoaderOf(const PlacemarkBaseDataViewModel& placemark) const {
+PlacemarkLoader& ThreeDimensionalObjectLoader::FindLoaderForSubtype(const PlacemarkBaseDataViewModel& placemark) const {
   const auto* point = dynamic_cast<const PointDataViewModel*>(placemark.ObjectTypeData.get());
   const PointSubtype subtype = point ? point->PointSubtype() : PointSubtype::Object;
   const auto foundLoader = _3dObjectLoaders.find(subtype);
@@ -204,7 +205,7 @@ PlacemarkLoader& ThreeDimensionalObjectLoader::LoaderOf(const PlacemarkBaseDataV
 }
 
 bool ThreeDimensionalObjectLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
-  return LoaderOf(placemark).IsAbsoluteElevation(placemark);
+  return FindLoaderForSubtype(placemark).IsAbsoluteElevation(placemark);
 }
 
 LoadedPlacemarkParts ThreeDimensionalObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
@@ -215,7 +216,7 @@ LoadedPlacemarkParts ThreeDimensionalObjectLoader::RunLoad(const PlacemarkPtr& p
     pyramidData->BoundingBoxHeight = pyramidData->BoundingBoxWidth = 0.3;
     placemark->ObjectTypeData = pyramidData;
   }
-  return LoaderOf(*placemark).Load(placemark, origin);
+  return FindLoaderForSubtype(*placemark).Load(placemark, origin);
 }
 
 }  // namespace plom

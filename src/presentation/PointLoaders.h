@@ -55,7 +55,7 @@ class ThreeDimensionalObjectLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 
  private:
-  PlacemarkLoader& LoaderOf(const PlacemarkBaseDataViewModel& placemark) const;
+  PlacemarkLoader& FindLoaderForSubtype(const PlacemarkBaseDataViewModel& placemark) const;
 
   std::map<PointSubtype, std::unique_ptr<PlacemarkLoader>> _3dObjectLoaders;
 };

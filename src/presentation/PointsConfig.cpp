@@ -49,7 +49,7 @@ MeshData CreateBall(float startLatitude) {
   return SolidFromRings(rings, CIRCLE_CORNERS);
 }
 
-MeshData CreateMesh(Point3DShape shape) {
+MeshData CreateShapeMesh(Point3DShape shape) {
   const auto createSolid = [](std::vector<SolidRing> rings, int cornerCount) {
     return FitIntoUnitBox(SolidFromRings(rings, cornerCount));
   };
@@ -128,7 +128,7 @@ bool HasSquareBottom(Point3DShape manhole) {
   }
 }
 
-bool HasSquareProjection(Point3DShape manhole) {
+bool HasSquareCover(Point3DShape manhole) {
   switch (manhole) {
     case Point3DShape::ManholeSquareType1:
     case Point3DShape::ManholeSquareType2:
@@ -147,7 +147,7 @@ MeshPtr CreateLowerPartMesh(Point3DShape manhole) {
                                                HasSquareBottom(manhole) ? SQUARE_CORNERS : CIRCLE_CORNERS));
 }
 
-Ref<SceneObject> CreateShape(const char* name, MeshPtr mesh) {
+Ref<SceneObject> CreateObjectWithMesh(const char* name, MeshPtr mesh) {
   auto object = SceneObject::Create(name);
   object->Add<MeshRenderer>().SetSharedMesh(std::move(mesh));
   object->Add<MeshCollider>();
@@ -159,12 +159,12 @@ Ref<SceneObject> CreateShape(const char* name, MeshPtr mesh) {
 MeshPtr PointsConfig::ShapeMesh(Point3DShape shape) {
   static std::map<Point3DShape, MeshPtr> meshes;
   MeshPtr& mesh = meshes[shape];
-  if (!mesh) mesh = std::make_shared<Mesh>(CreateMesh(shape));
+  if (!mesh) mesh = std::make_shared<Mesh>(CreateShapeMesh(shape));
   return mesh;
 }
 
 Ref<SceneObject> PointsConfig::CreateBoundingBox(Point3DShape shape) {
-  return CreateShape("BoundingBox", ShapeMesh(shape));
+  return CreateObjectWithMesh("BoundingBox", ShapeMesh(shape));
 }
 
 Ref<SceneObject> PointsConfig::CreatePrimitive(Point3DShape shape, const Vector3& position, const Vector3& scale,
@@ -187,7 +187,7 @@ Ref<SceneObject> PointsConfig::CreateManholeLowerPart(Point3DShape shape) {
   static std::map<Point3DShape, MeshPtr> meshes;
   MeshPtr& mesh = meshes[shape];
   if (!mesh) mesh = CreateLowerPartMesh(shape);
-  return CreateShape("LowerPart", mesh);
+  return CreateObjectWithMesh("LowerPart", mesh);
 }
 
 Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
@@ -195,13 +195,13 @@ Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
     return std::make_shared<Mesh>(SolidFromRings({{0.5f, -1}, {0.5f, 0}}, cornerCount));
   };
   static const MeshPtr roundCover = createCoverMesh(CIRCLE_CORNERS), squareCover = createCoverMesh(SQUARE_CORNERS);
-  return CreateShape("Cover", isRound ? roundCover : squareCover);
+  return CreateObjectWithMesh("Cover", isRound ? roundCover : squareCover);
 }
 
 MeshPtr PointsConfig::GetManholeProjection(Point3DShape shape) {
   constexpr float OUTER_RADIUS = 0.5f, INNER_RADIUS = 0.42f;
   if (!IsManhole(shape)) throw std::invalid_argument("Shape " + std::string(ToText(shape)) + " is not manhole");
-  static const auto createOutline = [](int cornerCount) {
+  static const auto createCoverOutline = [](int cornerCount) {
     MeshData outline;
     for (int i = 0; i < cornerCount; ++i) {
       const float angle = std::numbers::pi_v<float> * (2 * static_cast<float>(i) + 1) / static_cast<float>(cornerCount);
@@ -215,19 +215,22 @@ MeshPtr PointsConfig::GetManholeProjection(Point3DShape shape) {
     outline.RecalculateNormals();
     return std::make_shared<Mesh>(std::move(outline));
   };
-  static const MeshPtr roundOutline = createOutline(CIRCLE_CORNERS), squareOutline = createOutline(SQUARE_CORNERS);
-  return HasSquareProjection(shape) ? squareOutline : roundOutline;
+  static const MeshPtr roundOutline = createCoverOutline(CIRCLE_CORNERS),
+                       squareOutline = createCoverOutline(SQUARE_CORNERS);
+  return HasSquareCover(shape) ? squareOutline : roundOutline;
 }
 
 TexturePtr PointsConfig::ProjectionTexture() {
   constexpr int SIDE_PIXELS = 64;
-  constexpr float RADIUS = SIDE_PIXELS / 2.0f, RING_WIDTH = 6;
+  constexpr float DISC_RADIUS = SIDE_PIXELS / 2.0f, RING_WIDTH = 6;
   static const TexturePtr texture = [] {
     Image image(SIDE_PIXELS, SIDE_PIXELS, {1, 1, 1, 0});
     for (int y = 0; y < SIDE_PIXELS; ++y)
       for (int x = 0; x < SIDE_PIXELS; ++x) {
-        const float distance = std::hypot(static_cast<float>(x) + 0.5f - RADIUS, static_cast<float>(y) + 0.5f - RADIUS);
-        if (distance < RADIUS) image.SetPixel(x, y, {1, 1, 1, distance > RADIUS - RING_WIDTH ? 1 : 0.4f});
+        const float distanceFromCentre =
+            std::hypot(static_cast<float>(x) + 0.5f - DISC_RADIUS, static_cast<float>(y) + 0.5f - DISC_RADIUS);
+        if (distanceFromCentre < DISC_RADIUS)
+          image.SetPixel(x, y, {1, 1, 1, distanceFromCentre > DISC_RADIUS - RING_WIDTH ? 1 : 0.4f});
       }
     return std::make_shared<Texture>(std::move(image));
   }();

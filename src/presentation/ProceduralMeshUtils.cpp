@@ -34,14 +34,14 @@ NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
   return outline;
 }
 
-Polyline WithoutDuplicates(Polyline polyline) {
+Polyline WithoutDuplicatePoints(Polyline polyline) {
   polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());
   return polyline;
 }
 
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   if (polyline.size() < 3) return polyline;
-  Polyline simplified{polyline.front()};
+  Polyline simplifiedLine{polyline.front()};
   std::vector<std::size_t> segmentEnds{polyline.size() - 1};  // a stack of the ends of segments that must be checked
   for (std::size_t startIndex = 0; !segmentEnds.empty();) {
     const std::size_t endIndex = segmentEnds.back();
@@ -53,21 +53,21 @@ Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
       const Vector3 offset = polyline[i] - polyline[startIndex];
       const float ratioAlongSegment =
           squaredLength > 0 ? std::clamp(glm::dot(offset, segment) / squaredLength, 0.0f, 1.0f) : 0;
-      if (const float offsetDistance = glm::length(offset - segment * ratioAlongSegment);
-          offsetDistance > maxDistance) {
+      if (const float distanceFromSegment = glm::length(offset - segment * ratioAlongSegment);
+          distanceFromSegment > maxDistance) {
         farthestIndex = i;
-        maxDistance = offsetDistance;
+        maxDistance = distanceFromSegment;
       }
     }
     if (farthestIndex != startIndex) {
       segmentEnds.push_back(farthestIndex);
       continue;
     }
-    simplified.push_back(polyline[endIndex]);
+    simplifiedLine.push_back(polyline[endIndex]);
     startIndex = endIndex;
     segmentEnds.pop_back();
   }
-  return simplified;
+  return simplifiedLine;
 }
 
 Polyline DetailLineVertices(const Polyline& polyline, float interval) {
@@ -75,11 +75,11 @@ Polyline DetailLineVertices(const Polyline& polyline, float interval) {
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
     detailedLine.push_back(from);
-    const float length = glm::distance(from, to);
-    if (length <= interval) continue;
-    const int newPointCount = static_cast<int>(std::floor(length / interval));
-    for (int j = 1; j <= newPointCount; ++j)
-      detailedLine.push_back(glm::mix(from, to, std::min(interval / length * static_cast<float>(j), 1.0f)));
+    const float segmentLength = glm::distance(from, to);
+    if (segmentLength <= interval) continue;
+    const int addedPointCount = static_cast<int>(std::floor(segmentLength / interval));
+    for (int j = 1; j <= addedPointCount; ++j)
+      detailedLine.push_back(glm::mix(from, to, std::min(interval / segmentLength * static_cast<float>(j), 1.0f)));
   }
   if (polyline.size() > 1) detailedLine.push_back(polyline.back());
   return detailedLine;
@@ -96,26 +96,26 @@ Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount) {
 }
 
 Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval) {
-  Polyline newPoints;
-  float distanceSinceLastPoint = interval;  // distance since the last new point; the first point is due at once
+  Polyline spacedPoints;
+  float distanceSinceLastPoint = interval;  // distance since the last spaced point; the first one is due at once
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
-    const float length = glm::distance(from, to);
-    if (length < interval - distanceSinceLastPoint) {
-      distanceSinceLastPoint += length;
+    const float segmentLength = glm::distance(from, to);
+    if (segmentLength < interval - distanceSinceLastPoint) {
+      distanceSinceLastPoint += segmentLength;
       continue;
     }
-    const Vector3 firstNewPoint = from + DirectionOf(to - from) * (interval - distanceSinceLastPoint);
-    newPoints.push_back(firstNewPoint);
-    const float remainingLength = glm::distance(firstNewPoint, to);
+    const Vector3 firstPointOnSegment = from + DirectionOf(to - from) * (interval - distanceSinceLastPoint);
+    spacedPoints.push_back(firstPointOnSegment);
+    const float remainingLength = glm::distance(firstPointOnSegment, to);
     if (remainingLength > interval) {
-      const int newPointCount = static_cast<int>(std::floor(remainingLength / interval));
-      for (int j = 1; j <= newPointCount; ++j)
-        newPoints.push_back(glm::mix(firstNewPoint, to, interval / remainingLength * static_cast<float>(j)));
+      const int addedPointCount = static_cast<int>(std::floor(remainingLength / interval));
+      for (int j = 1; j <= addedPointCount; ++j)
+        spacedPoints.push_back(glm::mix(firstPointOnSegment, to, interval / remainingLength * static_cast<float>(j)));
     }
-    distanceSinceLastPoint = glm::distance(newPoints.back(), to);
+    distanceSinceLastPoint = glm::distance(spacedPoints.back(), to);
   }
-  return newPoints;
+  return spacedPoints;
 }
 
 MeshData Quad(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d) {

@@ -21,7 +21,7 @@ std::pair<Vector3, Vector3> PointsToLineVertices(const Vector3& distanceVector, 
 MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
 NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // the outline of the strip
 
-Polyline WithoutDuplicates(Polyline polyline);       // removes consecutive duplicates
+Polyline WithoutDuplicatePoints(Polyline polyline);  // removes consecutive duplicates
 inline constexpr float SIMPLIFY_TOLERANCE = 0.002f;  // metres; too small to be visible
 // Removes points whose distance from the simplified line is at most the tolerance, in metres.
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance);

@@ -50,17 +50,17 @@ void ProjectionRenderer::OnCreated() {
 
 void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
   VertexRenderer::SetVertices(vertices.size() < 2 ? std::move(vertices)
-                                                  : ProceduralMeshUtils::WithoutDuplicates(std::move(vertices)));
+                                                  : ProceduralMeshUtils::WithoutDuplicatePoints(std::move(vertices)));
 }
 
-VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker ProjectionRenderer::CreateMeshMaker() {
   if (!_pitWatcher) _pitWatcher = Object().GetInParents<PitWatcher>();
   const std::optional<PitOpening> pit = _pitWatcher ? _pitWatcher->FindPitBelow(*this) : std::nullopt;
   _isCutAtPit = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
-    const auto simplified = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
-    MeshData strip = CreateStrip(simplified, halfWidth);
-    if (pit) strip = CutAtPit(strip, *pit);
+    const auto simplifiedLine = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
+    MeshData strip = CreateStrip(simplifiedLine, halfWidth);
+    if (pit) strip = CutMarkAtPit(strip, *pit);
     strip.RecalculateNormals();
     return strip;
   };
@@ -78,7 +78,7 @@ void ProjectionRenderer::OnMeshBuilt() {
   PlaceDirectionArrows(
       Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
       {Direction, DirectionScale, _arrowMaterial, IsMapProjection, DashLength},
-      [&](const Vector3& position) { return _isCutAtPit && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
+      [&](const Vector3& position) { return _isCutAtPit && _pitWatcher->IsPointOverPit(Object().ToWorld(position)); });
 }
 
 Material& ProjectionRenderer::MarkMaterial() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
@@ -97,15 +97,15 @@ void ProjectionRenderer::SetShader(const std::string& shader) {
 
 void ProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   VertexRenderer::CopyTo(copy, map);
-  auto& other = static_cast<ProjectionRenderer&>(copy);
-  other.DashLength = DashLength;
-  other.DashWidth = DashWidth;
-  other.ShowDirection = ShowDirection;
-  other.Direction = Direction;
-  other.DirectionScale = DirectionScale;
-  other.DirectionSteps = DirectionSteps;
-  other.IsMapProjection = IsMapProjection;
-  other.AddCollider = AddCollider;
+  auto& rendererCopy = static_cast<ProjectionRenderer&>(copy);
+  rendererCopy.DashLength = DashLength;
+  rendererCopy.DashWidth = DashWidth;
+  rendererCopy.ShowDirection = ShowDirection;
+  rendererCopy.Direction = Direction;
+  rendererCopy.DirectionScale = DirectionScale;
+  rendererCopy.DirectionSteps = DirectionSteps;
+  rendererCopy.IsMapProjection = IsMapProjection;
+  rendererCopy.AddCollider = AddCollider;
 }
 
 }  // namespace plom

@@ -29,7 +29,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
   void OnMeshBuilt() override;
 
  private:

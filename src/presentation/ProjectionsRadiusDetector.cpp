@@ -17,26 +17,26 @@ constexpr float METRES_BELOW_MARK = 0.01f;
 
 // Returns the highlight just below the mark, with the mark's current shape and colour. Creates the highlight if
 // necessary. In the local space of a mark, FORWARD points down.
-SceneObject& UpdatePointHighlight(SceneObject& projection) {
+SceneObject& UpdatePointHighlight(SceneObject& markObject) {
   constexpr float HIGHLIGHT_SCALE = 1.6f;
-  const auto& mark = *projection.Get<MeshRenderer>();
-  SceneObject* highlight = projection.FindChild(HIGHLIGHT_NAME);
+  const auto& markRenderer = *markObject.Get<MeshRenderer>();
+  SceneObject* highlight = markObject.FindChild(HIGHLIGHT_NAME);
   if (!highlight) {
-    highlight = SceneObject::Create(HIGHLIGHT_NAME, &projection).Get();
+    highlight = SceneObject::Create(HIGHLIGHT_NAME, &markObject).Get();
     highlight->SetLocalPosition(FORWARD * METRES_BELOW_MARK);
     highlight->SetLocalScale({HIGHLIGHT_SCALE, HIGHLIGHT_SCALE, 1});
   }
   auto& renderer = highlight->GetOrAdd<MeshRenderer>();
-  renderer.SetSharedMesh(mark.SharedMesh());
-  renderer.SetSharedMaterial(std::make_shared<Material>(*mark.SharedMaterial()));
+  renderer.SetSharedMesh(markRenderer.SharedMesh());
+  renderer.SetSharedMaterial(std::make_shared<Material>(*markRenderer.SharedMaterial()));
   return *highlight;
 }
 
-SceneObject& UpdateLineHighlight(const ProjectionRenderer& mark) {
+SceneObject& UpdateLineHighlight(const ProjectionRenderer& markRenderer) {
   constexpr float HALF_WIDTH = 0.1f;
-  const Colour colour = mark.MarkMaterial().MainColour().WithAlpha(1);
-  return RealsizeProjectionFactory::CreateRealsizeProjection(mark, HIGHLIGHT_NAME, HALF_WIDTH, METRES_BELOW_MARK,
-                                                             colour)
+  const Colour colour = markRenderer.MarkMaterial().MainColour().WithAlpha(1);
+  return RealsizeProjectionFactory::CreateRealsizeProjection(markRenderer, HIGHLIGHT_NAME, HALF_WIDTH,
+                                                             METRES_BELOW_MARK, colour)
       .Object();
 }
 
@@ -55,16 +55,16 @@ void ProjectionsRadiusDetector::OnEveryFrame() {
   if (now < _nextSearchTime) return;
   _nextSearchTime = now + INTERVAL_SECONDS;
   const std::vector<GlowingMark> marksNearFeet = FindMarksNearFeet();
-  const auto findGlow = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& projection) {
-    const auto foundMark = std::ranges::find(marks, projection, &GlowingMark::Projection);
+  const auto findGlow = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& markObject) {
+    const auto foundMark = std::ranges::find(marks, markObject, &GlowingMark::Projection);
     return foundMark == marks.end() ? Glow::None : foundMark->GlowStrength;
   };
-  for (const GlowingMark& oldMark : _glowingMarks)
-    if (oldMark.Projection && findGlow(marksNearFeet, oldMark.Projection) == Glow::None)
-      SetGlow(*oldMark.Projection, Glow::None);
-  for (const GlowingMark& newMark : marksNearFeet)
-    if (findGlow(_glowingMarks, newMark.Projection) != newMark.GlowStrength)
-      SetGlow(*newMark.Projection, newMark.GlowStrength);
+  for (const GlowingMark& glowingMark : _glowingMarks)
+    if (glowingMark.Projection && findGlow(marksNearFeet, glowingMark.Projection) == Glow::None)
+      SetGlow(*glowingMark.Projection, Glow::None);
+  for (const GlowingMark& markNearFeet : marksNearFeet)
+    if (findGlow(_glowingMarks, markNearFeet.Projection) != markNearFeet.GlowStrength)
+      SetGlow(*markNearFeet.Projection, markNearFeet.GlowStrength);
   _glowingMarks = marksNearFeet;
 }
 
@@ -77,23 +77,23 @@ std::vector<ProjectionsRadiusDetector::GlowingMark> ProjectionsRadiusDetector::F
   std::vector<GlowingMark> foundMarks;
   for (const auto& collider :
        OverlapBox(groundPosition, halfBoxSize(FARTHEST_DIAMETER_IN_METERS), {1, 0, 0, 0}, ALL_LAYERS)) {
-    const Ref<SceneObject> object = &collider->Object();
-    if (!object->Get<ProjectionViewModel>()) continue;
+    const Ref<SceneObject> foundObject = &collider->Object();
+    if (!foundObject->Get<ProjectionViewModel>()) continue;
     const bool isUnderFeet = collider->Overlaps(boxPose, halfBoxSize(CLOSEST_DIAMETER_IN_METERS));
-    foundMarks.push_back({object, isUnderFeet ? Glow::Near : Glow::Farther});
+    foundMarks.push_back({foundObject, isUnderFeet ? Glow::Near : Glow::Farther});
   }
   return foundMarks;
 }
 
-void ProjectionsRadiusDetector::SetGlow(SceneObject& projection, Glow glow) const {
+void ProjectionsRadiusDetector::SetGlow(SceneObject& markObject, Glow glow) const {
   const auto setEmission = [glow](Material& material) {
     material.SetFloat("_Emission", glow == Glow::Near      ? CLOSEST_MULTIPLIER
                                    : glow == Glow::Farther ? FARTHEST_MULTIPLIER
                                                            : 0);
   };
-  setEmission(*projection.Get<MeshRenderer>()->SharedMaterial());
+  setEmission(*markObject.Get<MeshRenderer>()->SharedMaterial());
   SceneObject* highlight =
-      glow == Glow::None ? projection.FindChild(HIGHLIGHT_NAME) : FindOrCreateHighlight(projection);
+      glow == Glow::None ? markObject.FindChild(HIGHLIGHT_NAME) : FindOrCreateHighlight(markObject);
   if (!highlight) return;
   highlight->SetActive(glow != Glow::None);
   Material& material = *highlight->Get<MeshRenderer>()->SharedMaterial();
@@ -101,20 +101,20 @@ void ProjectionsRadiusDetector::SetGlow(SceneObject& projection, Glow glow) cons
   material.SetFloat("_DisplayUserBounds", glow == Glow::Near ? 1 : 0);
 }
 
-SceneObject* ProjectionsRadiusDetector::FindOrCreateHighlight(SceneObject& projection) const {
-  const auto* mark = projection.Get<ProjectionRenderer>();
-  if (!mark) {
+SceneObject* ProjectionsRadiusDetector::FindOrCreateHighlight(SceneObject& markObject) const {
+  const auto* markRenderer = markObject.Get<ProjectionRenderer>();
+  if (!markRenderer) {
     const bool isFlatMark =
-        projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // false for a manhole's cover
-    return isFlatMark ? &UpdatePointHighlight(projection) : nullptr;
+        markObject.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // false for a manhole's cover
+    return isFlatMark ? &UpdatePointHighlight(markObject) : nullptr;
   }
-  if (!projection.FindChild(HIGHLIGHT_NAME)) {
-    const auto& placemarkIds = *projection.Get<ProjectionViewModel>();
+  if (!markObject.FindChild(HIGHLIGHT_NAME)) {
+    const auto& placemarkIds = *markObject.Get<ProjectionViewModel>();
     const auto placemark =
         _placemarksManager->FindPlacemarkRef(placemarkIds.PlacemarkDataSourceId, placemarkIds.PlacemarkId);
     if (!placemark || !placemark->PlacemarkViewModel->IsLine()) return nullptr;
   }
-  return &UpdateLineHighlight(*mark);
+  return &UpdateLineHighlight(*markRenderer);
 }
 
 void ProjectionsRadiusDetector::OnDisabled() {

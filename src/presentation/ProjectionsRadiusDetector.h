@@ -22,10 +22,10 @@ class ProjectionsRadiusDetector : public Component {
   };
 
   std::vector<GlowingMark> FindMarksNearFeet() const;
-  void SetGlow(SceneObject& projection, Glow glow) const;
+  void SetGlow(SceneObject& markObject, Glow glow) const;
   // Returns the highlight below the mark, and creates it if it does not exist yet. nullptr for the marks of areas, and
   // if the mark is the cover of an older kind of manhole.
-  SceneObject* FindOrCreateHighlight(SceneObject& projection) const;
+  SceneObject* FindOrCreateHighlight(SceneObject& markObject) const;
 
   Ref<const ISceneReferenceFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;

@@ -9,21 +9,21 @@ ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const Pr
   SceneObject* stripObject = mark.Object().FindChild(name);
   if (!stripObject) {
     stripObject = SceneObject::Create(name, &mark.Object()).Get();
-    auto& strip = stripObject->Add<ProjectionRenderer>();
-    strip.AddCollider = false;
-    strip.SetTexture(nullptr);
-    strip.MarkMaterial().SetRenderQueue(RENDER_QUEUE);
+    auto& stripRenderer = stripObject->Add<ProjectionRenderer>();
+    stripRenderer.AddCollider = false;
+    stripRenderer.SetTexture(nullptr);
+    stripRenderer.MarkMaterial().SetRenderQueue(RENDER_QUEUE);
   }
   stripObject->SetActive(true);
   stripObject->SetLocalPosition(-UP * metresBelowMark);
-  auto& strip = *stripObject->Get<ProjectionRenderer>();
-  strip.DashWidth = halfWidth;
-  strip.SetColour(colour);
-  if (strip.Vertices() != mark.Vertices()) {
-    strip.SetVertices(mark.Vertices());
-    strip.Rebuild();
+  auto& stripRenderer = *stripObject->Get<ProjectionRenderer>();
+  stripRenderer.DashWidth = halfWidth;
+  stripRenderer.SetColour(colour);
+  if (stripRenderer.Vertices() != mark.Vertices()) {
+    stripRenderer.SetVertices(mark.Vertices());
+    stripRenderer.Rebuild();
   }
-  return strip;
+  return stripRenderer;
 }
 
 }  // namespace plom

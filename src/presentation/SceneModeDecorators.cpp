@@ -45,7 +45,7 @@ void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMod
     mark->SetShader("Projection");
 }
 
-const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark) {
+const ISceneModeObjectDecorator* SceneModeDecoratorOf(const PlacemarkBaseDataViewModel& placemark) {
   static const PointObjectDecorator pointDecorator;
   static const LineObjectDecorator lineDecorator;
   static const AreaObjectDecorator areaDecorator;

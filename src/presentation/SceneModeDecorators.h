@@ -33,6 +33,6 @@ class LineObjectDecorator : public ISceneModeObjectDecorator {
 using AreaObjectDecorator = LineObjectDecorator;
 
 // Returns the decorator for this type of record, or nullptr for models.
-const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark);
+const ISceneModeObjectDecorator* SceneModeDecoratorOf(const PlacemarkBaseDataViewModel& placemark);
 
 }  // namespace plom

@@ -44,7 +44,7 @@ MeshData CreateShadedMesh(std::vector<Face> faces) {
   return mesh;
 }
 
-Vector3 CornerOf(const SolidRing& ring, int corner, int cornerCount) {
+Vector3 RingCornerPosition(const SolidRing& ring, int corner, int cornerCount) {
   const bool isSquare = cornerCount == 4;
   const float angle = (static_cast<float>(corner % cornerCount) + (isSquare ? 0.5f : 0)) /
                       static_cast<float>(cornerCount) * 2 * std::numbers::pi_v<float>;
@@ -59,7 +59,7 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
   const auto addCap = [&](const SolidRing& ring, bool isTopCap) {
     const Vector3 centre(ring.OffsetX, ring.Y, 0);
     for (int i = 0; i < cornerCount; ++i) {
-      const Vector3 a = CornerOf(ring, i, cornerCount), b = CornerOf(ring, i + 1, cornerCount);
+      const Vector3 a = RingCornerPosition(ring, i, cornerCount), b = RingCornerPosition(ring, i + 1, cornerCount);
       const auto uv = [](const Vector3& position) { return Vector2(position.x, position.z) + 0.5f; };
       faces.push_back(isTopCap ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
                                : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
@@ -68,9 +68,10 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
   addCap(rings.front(), false);
   for (std::size_t ringIndex = 0; ringIndex + 1 < rings.size(); ++ringIndex)
     for (int i = 0; i < cornerCount; ++i) {
-      const Vector3 a = CornerOf(rings[ringIndex], i, cornerCount), b = CornerOf(rings[ringIndex], i + 1, cornerCount);
-      const Vector3 c = CornerOf(rings[ringIndex + 1], i, cornerCount),
-                    d = CornerOf(rings[ringIndex + 1], i + 1, cornerCount);
+      const Vector3 a = RingCornerPosition(rings[ringIndex], i, cornerCount),
+                    b = RingCornerPosition(rings[ringIndex], i + 1, cornerCount);
+      const Vector3 c = RingCornerPosition(rings[ringIndex + 1], i, cornerCount),
+                    d = RingCornerPosition(rings[ringIndex + 1], i + 1, cornerCount);
       const float leftU = static_cast<float>(i) / static_cast<float>(cornerCount),
                   rightU = static_cast<float>(i + 1) / static_cast<float>(cornerCount);
       faces.push_back({{a, b, c}, {Vector2(leftU, a.y), {rightU, b.y}, {leftU, c.y}}});
@@ -83,22 +84,24 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
 MeshData CreateConvexHull(const std::vector<Vector3>& points) {
   constexpr float TOLERANCE = 1e-4f;
   std::vector<Face> faces;
-  std::vector<Vector3> finishedNormals;  // outward normals of the sides that were added to faces
+  std::vector<Vector3> addedSideNormals;  // outward normals of the sides that were added to faces
   for (std::size_t i = 0; i < points.size(); ++i)
     for (std::size_t j = i + 1; j < points.size(); ++j)
       for (std::size_t k = j + 1; k < points.size(); ++k) {
         const Vector3 crossProduct = glm::cross(points[j] - points[i], points[k] - points[i]);
         if (glm::length(crossProduct) < TOLERANCE) continue;
         Vector3 normal = glm::normalize(crossProduct);
-        const auto isBehind = [&](const Vector3& point) { return glm::dot(point - points[i], normal) < TOLERANCE; };
-        if (!std::all_of(points.begin(), points.end(), isBehind)) {
+        const auto isBehindPlane = [&](const Vector3& point) {
+          return glm::dot(point - points[i], normal) < TOLERANCE;
+        };
+        if (!std::all_of(points.begin(), points.end(), isBehindPlane)) {
           normal = -normal;
-          if (!std::all_of(points.begin(), points.end(), isBehind)) continue;
+          if (!std::all_of(points.begin(), points.end(), isBehindPlane)) continue;
         }
-        if (std::any_of(finishedNormals.begin(), finishedNormals.end(),
-                        [&](const Vector3& finishedNormal) { return glm::dot(finishedNormal, normal) > 0.9999f; }))
+        if (std::any_of(addedSideNormals.begin(), addedSideNormals.end(),
+                        [&](const Vector3& addedSideNormal) { return glm::dot(addedSideNormal, normal) > 0.9999f; }))
           continue;
-        finishedNormals.push_back(normal);
+        addedSideNormals.push_back(normal);
 
         std::vector<Vector3> sideVertices;
         std::copy_if(points.begin(), points.end(), std::back_inserter(sideVertices),

@@ -37,23 +37,23 @@ void SurfaceFollowerRegistry::CacheBounds(std::size_t index) {
 }
 
 void SurfaceFollowerRegistry::OnSurfaceChanged() {
-  for (FollowerEntry& entry : _followerEntries) entry.IsOutdated = true;
+  for (FollowerEntry& entry : _followerEntries) entry.IsHeightOutdated = true;
   SetEnabled(true);  // before the updates: if one of them throws an exception, the next frames do the others
-  std::size_t frameCost = 0;
+  std::size_t updateCostInFrame = 0;
   if (const Camera* camera = Camera::Main()) {
     const Vector3 userPosition = camera->Object().Position(), userInRoot = Object().ToLocal(userPosition);
     for (std::size_t i = 0; i < _followerEntries.size(); ++i) {  // by index, as an update may add followers
       const FollowerEntry& entry = _followerEntries[i];
       if (entry.HasBounds && HorizontalDistance(userInRoot, entry.FollowerBounds) >= NEAR_USER_METRES) continue;
       if (entry.Follower && entry.Follower->IsWithinDistance(NEAR_USER_METRES, userPosition))
-        frameCost += UpdateFollower(i);
+        updateCostInFrame += UpdateFollower(i);
     }
   }
-  UpdateOutdatedFollowers(frameCost);
+  UpdateOutdatedFollowers(updateCostInFrame);
 }
 
 std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
-  _followerEntries[index].IsOutdated = false;
+  _followerEntries[index].IsHeightOutdated = false;
   const Ref<SurfaceFollower> follower = _followerEntries[index].Follower;
   if (!follower) return 0;
   follower->UpdateHeight();
@@ -61,11 +61,11 @@ std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
   return follower ? follower->CostOfUpdate() : 0;
 }
 
-void SurfaceFollowerRegistry::UpdateOutdatedFollowers(std::size_t frameCost) {
+void SurfaceFollowerRegistry::UpdateOutdatedFollowers(std::size_t updateCostInFrame) {
   for (std::size_t visitedCount = 0; visitedCount < _followerEntries.size(); ++visitedCount) {
-    if (frameCost >= MAX_VERTICES_PER_FRAME) return;
+    if (updateCostInFrame >= MAX_VERTICES_PER_FRAME) return;
     _lastVisitedIndex = (_lastVisitedIndex + 1) % _followerEntries.size();
-    if (_followerEntries[_lastVisitedIndex].IsOutdated) frameCost += UpdateFollower(_lastVisitedIndex);
+    if (_followerEntries[_lastVisitedIndex].IsHeightOutdated) updateCostInFrame += UpdateFollower(_lastVisitedIndex);
   }
   SetEnabled(false);
 }

@@ -23,12 +23,12 @@ class SurfaceFollowerRegistry : public Component {
     Ref<SurfaceFollower> Follower;  // null if this entry is free
     Bounds FollowerBounds;          // in the root's space
     bool HasBounds = false;
-    bool IsOutdated = false;
+    bool IsHeightOutdated = false;
   };
   void OnSurfaceChanged();
   std::size_t UpdateFollower(std::size_t index);  // returns the cost in vertices
-  // Updates followers until the cost reaches its limit. frameCost is the cost of earlier updates in this frame.
-  void UpdateOutdatedFollowers(std::size_t frameCost);
+  // Updates followers until the cost reaches its limit. updateCostInFrame is the cost of earlier updates in this frame.
+  void UpdateOutdatedFollowers(std::size_t updateCostInFrame);
 
   std::vector<FollowerEntry> _followerEntries;
   std::vector<std::size_t> _freeIndices;

@@ -44,42 +44,43 @@ void TubeTooltipController::ShowTooltip() {
   HideTooltip();
   const auto* pipe = _placemarkObject ? _placemarkObject->Get<AbstractLineRenderer>() : nullptr;
   if (!pipe || pipe->Vertices().size() < 2) return;
-  std::vector<Vector3> line = pipe->Vertices();
-  const float firstSegmentLength = glm::distance(line[0], line[1]);
-  line[0] = glm::mix(line[0], line[1],
-                     std::min(FIRST_COLUMN_DISTANCE / std::max(firstSegmentLength, FIRST_COLUMN_DISTANCE), 0.5f));
-  std::vector<Vector3> positions = ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(line, _columnDistance);
-  const std::size_t columnCount = positions.size();
+  std::vector<Vector3> columnPath = pipe->Vertices();
+  const float firstSegmentLength = glm::distance(columnPath[0], columnPath[1]);
+  columnPath[0] = glm::mix(columnPath[0], columnPath[1],
+                           std::min(FIRST_COLUMN_DISTANCE / std::max(firstSegmentLength, FIRST_COLUMN_DISTANCE), 0.5f));
+  std::vector<Vector3> columnPositions =
+      ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(columnPath, _columnDistance);
+  const std::size_t columnCount = columnPositions.size();
   if (columnCount > 1 &&
-      glm::distance(positions[columnCount - 2], positions[columnCount - 1]) < _columnDistance - TOLERANCE)
-    positions.pop_back();  // the pipe bends, so that the last two columns are too near each other
+      glm::distance(columnPositions[columnCount - 2], columnPositions[columnCount - 1]) < _columnDistance - TOLERANCE)
+    columnPositions.pop_back();  // the pipe bends, so that the last two columns are too near each other
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
-  for (const Vector3& position : positions)
-    AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopHeightAboveLine());
+  for (const Vector3& position : columnPositions)
+    AddDepthColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopHeightAboveLine());
   // Creates the columns again when the height of the pipe changes, for example shortly after a hidden pipe has become
   // visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
     _pipeHeightSubscription = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }
 
-void TubeTooltipController::AddColumn(const Vector3& topOfPipe) {
+void TubeTooltipController::AddDepthColumn(const Vector3& topOfPipe) {
   constexpr float BAR_WIDTH = 0.015f, TEXT_SIZE = 0.11f;  // metres
-  const auto& scene = SingletonOf<ISceneManager>();
-  const float heightAboveGround = scene.HeightAboveGround(topOfPipe, *_placemarkObject),
+  const auto& sceneManager = SingletonOf<ISceneManager>();
+  const float heightAboveGround = sceneManager.HeightAboveGround(topOfPipe, *_placemarkObject),
               groundHeight = topOfPipe.y - heightAboveGround;
-  const double depth = RoundToEven(heightAboveGround, 2);
+  const double roundedHeight = RoundToEven(heightAboveGround, 2);
   const auto column = SceneObject::Create(std::to_string(_columnContainer->ChildCount()), _columnContainer.Get());
-  column->SetPosition({topOfPipe.x, groundHeight + static_cast<float>(depth) / 2, topOfPipe.z});
+  column->SetPosition({topOfPipe.x, groundHeight + static_cast<float>(roundedHeight) / 2, topOfPipe.z});
 
   const auto bar = SceneObject::Create("Vertical Bar", &*column);
-  bar->SetLocalScale({BAR_WIDTH, static_cast<float>(std::abs(depth)), BAR_WIDTH});
+  bar->SetLocalScale({BAR_WIDTH, static_cast<float>(std::abs(roundedHeight)), BAR_WIDTH});
   auto& renderer = bar->Add<MeshRenderer>();
   renderer.SetSharedMesh(CylinderMesh());
   renderer.SetSharedMaterial(BarMaterial());
 
   auto& text = SceneObject::Create("Information", &*column)->Add<BillboardText>();
   text.SetFormat({.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Wrap = false});
-  text.SetText(" " + MetersToMeasurementUnitsInText(depth, scene.GetMeasurementUnits()));
+  text.SetText(" " + MetersToMeasurementUnitsInText(roundedHeight, sceneManager.GetMeasurementUnits()));
 }
 
 void TooltipForTubeFromProjections::ShowOrHideTooltipAfterDelay(bool isInFocus) {

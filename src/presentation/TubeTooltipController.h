@@ -17,7 +17,7 @@ class TubeTooltipController : public Component, public IFocusListener {
 
  private:
   void ShowOrHideTooltipAfterDelay(bool isInFocus);
-  void AddColumn(const Vector3& topOfPipe);
+  void AddDepthColumn(const Vector3& topOfPipe);
 
   Ref<SceneObject> _placemarkObject;
   Ref<SceneObject> _columnContainer;  // null while the columns are hidden

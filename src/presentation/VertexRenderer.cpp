@@ -79,9 +79,10 @@ void VertexRenderer::OnEndOfFrame() {
   if (_vertices.size() < 2) {
     Show(nullptr);
   } else if (_vertices.size() <= MaxVerticesPerFrame()) {
-    Show(std::make_shared<Mesh>(PrepareMesh()()));
+    Show(std::make_shared<Mesh>(CreateMeshMaker()()));
   } else {
-    _meshJob = RunJob([createMesh = PrepareMesh()]() -> MeshPtr { return MeshTree::CreateMeshWithTree(createMesh()); });
+    _meshJob =
+        RunJob([createMesh = CreateMeshMaker()]() -> MeshPtr { return MeshTree::CreateMeshWithTree(createMesh()); });
     SetEnabled(true);
   }
 }
@@ -101,25 +102,25 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 Vector3 AbstractLineRenderer::FindTopNear(const Vector3& point, bool isFromAbove) const {
-  const Vector3 axisMask(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * axisMask;
+  const Vector3 comparedAxes(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * comparedAxes;
   // If isFromAbove is true, all points of the line within the pipe's radius count as equally near. The highest of them
   // is used, for example where the pipe rises to a house.
   const float equalDistanceRadius = isFromAbove ? TopHeightAboveLine() : 0;
   const auto distanceTo = [&](const Vector3& position) {
-    return std::max(glm::distance(position * axisMask, localPoint), equalDistanceRadius);
+    return std::max(glm::distance(position * comparedAxes, localPoint), equalDistanceRadius);
   };
   Vector3 nearestPoint = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
-    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * axisMask;
+    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * comparedAxes;
     const float squaredLength = glm::dot(segment, segment);
-    const float ratioIfVertical = end.y > start.y ? 1 : 0;
+    const float ratioOfHigherEnd = end.y > start.y ? 1 : 0;
     const float ratioAlongSegment =
-        squaredLength > 0 ? std::clamp(glm::dot(localPoint - start * axisMask, segment) / squaredLength, 0.0f, 1.0f)
-                          : ratioIfVertical;
-    const Vector3 position = glm::mix(start, end, ratioAlongSegment);
-    const float positionDistance = distanceTo(position), minDistance = distanceTo(nearestPoint);
-    if (positionDistance < minDistance || (positionDistance == minDistance && position.y > nearestPoint.y))
-      nearestPoint = position;
+        squaredLength > 0 ? std::clamp(glm::dot(localPoint - start * comparedAxes, segment) / squaredLength, 0.0f, 1.0f)
+                          : ratioOfHigherEnd;
+    const Vector3 nearestOnSegment = glm::mix(start, end, ratioAlongSegment);
+    const float segmentDistance = distanceTo(nearestOnSegment), minDistance = distanceTo(nearestPoint);
+    if (segmentDistance < minDistance || (segmentDistance == minDistance && nearestOnSegment.y > nearestPoint.y))
+      nearestPoint = nearestOnSegment;
   }
   return Object().ToWorld(nearestPoint) + UP * TopHeightAboveLine();
 }
@@ -129,7 +130,7 @@ void PlainLineRenderer::Init(float extrude, float radius) {
   _radius = radius;
 }
 
-VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker PlainLineRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
     const NodePairs edges = EdgesOfRoundedLine(line, radius);
     if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
@@ -139,11 +140,12 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
     for (Vector3& vertex : extrude < 0 ? lowerEdges : upperEdges) vertex.y += extrude;
     const NodePairs lowerOutline = GetVerticesAlongContourLine(lowerEdges),
                     upperOutline = GetVerticesAlongContourLine(upperEdges);
-    NodePairs wall;
+    NodePairs sideWallNodes;
     for (std::size_t i = 0; i <= lowerOutline.size(); ++i)
-      wall.insert(wall.end(), {lowerOutline[i % lowerOutline.size()], upperOutline[i % upperOutline.size()]});
+      sideWallNodes.insert(sideWallNodes.end(),
+                           {lowerOutline[i % lowerOutline.size()], upperOutline[i % upperOutline.size()]});
     return MergeMeshes(
-        {ProcessLineMesh(lowerEdges, false), ProcessLineMesh(upperEdges, true), ProcessLineMesh(wall, true)});
+        {ProcessLineMesh(lowerEdges, false), ProcessLineMesh(upperEdges, true), ProcessLineMesh(sideWallNodes, true)});
   };
 }
 
@@ -152,20 +154,20 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<PlainLineRenderer&>(copy).Init(_extrude, _radius);
 }
 
-VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker TubeRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = Radius, sides = CrossSegments] {
-    const Polyline points = SimplifyPolyline(WithoutDuplicates(line), SIMPLIFY_TOLERANCE);
-    const auto pointCount = static_cast<float>(points.size());
+    const Polyline centreLine = SimplifyPolyline(WithoutDuplicatePoints(line), SIMPLIFY_TOLERANCE);
+    const auto pointCount = static_cast<float>(centreLine.size());
     MeshData mesh;
-    Vector3 direction = FORWARD;
+    Vector3 previousDirection = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
     // Each segment has its own ring at both ends, because with a common ring the pipe would be narrower at a bend.
-    for (std::size_t i = 1; i < points.size(); ++i) {
-      const Vector3 segment = points[i] - points[i - 1];
-      rotation = ShortestRotation(direction, segment) * rotation;
-      direction = segment;
+    for (std::size_t i = 1; i < centreLine.size(); ++i) {
+      const Vector3 segment = centreLine[i] - centreLine[i - 1];
+      rotation = ShortestRotation(previousDirection, segment) * rotation;
+      previousDirection = segment;
       for (const std::size_t endIndex : {i - 1, i})
-        AddRing(mesh, points[endIndex], rotation, radius, sides, static_cast<float>(endIndex) / pointCount);
+        AddRing(mesh, centreLine[endIndex], rotation, radius, sides, static_cast<float>(endIndex) / pointCount);
     }
     ConnectRings(mesh, sides);
     return mesh;
@@ -180,10 +182,10 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void SmoothTubeRenderer::SetVertices(std::vector<Vector3> vertices) {
-  VertexRenderer::SetVertices(WithoutDuplicates(std::move(vertices)));
+  VertexRenderer::SetVertices(WithoutDuplicatePoints(std::move(vertices)));
 }
 
-VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker SmoothTubeRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = Radius] {
     constexpr int CROSS_SEGMENTS = 3;
     const std::vector<LineNode> nodes = NodesOfRoundedLine(line, radius);
@@ -206,19 +208,19 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
   _barycentricDataNeeded = barycentricDataNeeded;
 }
 
-VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker AreaRenderer::CreateMeshMaker() {
   return [ring = Vertices(), extrude = _extrude, needsWireframe = _barycentricDataNeeded]() mutable {
     RemoveClosingVertex(ring);
-    const MeshData smoothMesh = ExtrudedPolygon(ring, extrude);
-    MeshData flatMesh;
-    for (const std::uint32_t index : smoothMesh.Indices()) {
-      flatMesh.Indices().push_back(static_cast<std::uint32_t>(flatMesh.Positions.size()));
-      flatMesh.Positions.push_back(smoothMesh.Positions[index]);
-      flatMesh.Uv0.push_back(smoothMesh.Uv0[index]);
+    const MeshData smoothShadedMesh = ExtrudedPolygon(ring, extrude);
+    MeshData flatShadedMesh;
+    for (const std::uint32_t index : smoothShadedMesh.Indices()) {
+      flatShadedMesh.Indices().push_back(static_cast<std::uint32_t>(flatShadedMesh.Positions.size()));
+      flatShadedMesh.Positions.push_back(smoothShadedMesh.Positions[index]);
+      flatShadedMesh.Uv0.push_back(smoothShadedMesh.Uv0[index]);
     }
-    flatMesh.RecalculateNormals();
-    if (needsWireframe) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatMesh);
-    return flatMesh;
+    flatShadedMesh.RecalculateNormals();
+    if (needsWireframe) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatShadedMesh);
+    return flatShadedMesh;
   };
 }
 

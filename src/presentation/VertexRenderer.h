@@ -24,10 +24,10 @@ class VertexRenderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // PrepareMesh() returns a function that creates the mesh. This function may run on any thread, so it must contain
-  // copies of all data. PrepareMesh() is only called with two or more vertices.
+  // CreateMeshMaker() returns a function that creates the mesh. This function may run on any thread, so it must contain
+  // copies of all data. CreateMeshMaker() is only called with two or more vertices.
   using MeshMaker = std::function<MeshData()>;
-  virtual MeshMaker PrepareMesh() = 0;
+  virtual MeshMaker CreateMeshMaker() = 0;
   virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // larger meshes are created on another thread
   virtual void OnMeshBuilt() {}
 
@@ -58,7 +58,7 @@ class PlainLineRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 
  private:
   float _extrude = 0;
@@ -74,7 +74,7 @@ class TubeRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 };
 
 // A pipe with three sides and rounded bends. SetVertices() removes consecutive duplicates.
@@ -85,7 +85,7 @@ class SmoothTubeRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 };
 
 // Draws an area: a polygon, extruded by its height, with flat shading.
@@ -95,7 +95,7 @@ class AreaRenderer : public AbstractAreaRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
   std::size_t MaxVerticesPerFrame() const override { return 200; }  // fewer than for lines, as areas are slower
 
  private:

@@ -8,7 +8,8 @@
 namespace plom {
 
 void AbstractSceneHeightOffsetter::FixedSceneHeight() {
-  if (const float drift = Scene().ApplyMeasuredGround(GroundDistance()); drift != 0) Scene().LiftSceneRoot(drift);
+  if (const float verticalDrift = Scene().ApplyMeasuredGround(FixedCameraHeight()); verticalDrift != 0)
+    Scene().LiftSceneRoot(verticalDrift);
 }
 
 void RelatedUserHeightOffsetter::Reset() {
@@ -20,8 +21,9 @@ void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneHeight) {
   // smaller depths may be measurement errors. It counts as out of the trench when the depth has fallen to
   // TRENCH_END_DEPTH. This limit is lower, so that the user may lift the pole a little.
   constexpr float TRENCH_START_DEPTH = 0.25f, TRENCH_END_DEPTH = 0.15f;
-  const float measuredDepth = _elevationPoleHeight - phoneHeight;
-  _trenchDepth = measuredDepth > (_trenchDepth > 0 ? TRENCH_END_DEPTH : TRENCH_START_DEPTH) ? measuredDepth : 0;
+  const float measuredTrenchDepth = _elevationPoleHeight - phoneHeight;
+  _trenchDepth =
+      measuredTrenchDepth > (_trenchDepth > 0 ? TRENCH_END_DEPTH : TRENCH_START_DEPTH) ? measuredTrenchDepth : 0;
 }
 
 void FixedHeightController::OnCreated() {
@@ -41,26 +43,26 @@ void FixedHeightController::OnCreated() {
 // lowers these objects by the same distance, to let them rise to their true height. This is not needed with a pole,
 // because the ground is at its true height then.
 void FixedHeightController::LowerEllipsoidalRoot() {
-  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
+  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isModeStartPending || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
   if (const auto phoneHeight = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*phoneHeight));
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
-  AbstractSceneHeightOffsetter* nextOffsetter = nullptr;
+  AbstractSceneHeightOffsetter* chosenOffsetter = nullptr;
   switch (state) {
     case FixedHeightState::None: break;
-    case FixedHeightState::RelatedPoleHeight: nextOffsetter = _relatedPoleOffsetter.get(); break;
-    case FixedHeightState::RelatedUserHeight: nextOffsetter = _relatedUserHeightOffsetter.get(); break;
+    case FixedHeightState::RelatedPoleHeight: chosenOffsetter = _relatedPoleOffsetter.get(); break;
+    case FixedHeightState::RelatedUserHeight: chosenOffsetter = _relatedUserHeightOffsetter.get(); break;
   }
-  if (nextOffsetter != std::exchange(_currentOffsetter, nextOffsetter)) _needsOffsetterReset = true;
+  if (chosenOffsetter != std::exchange(_currentOffsetter, chosenOffsetter)) _isModeStartPending = true;
 }
 
 // Keeps the ground at its fixed distance below the camera. Does nothing while tracking is lost, because heights are
 // unknown then.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsTrackingPending()) return;
-  if (std::exchange(_needsOffsetterReset, false)) _currentOffsetter->Reset();
+  if (std::exchange(_isModeStartPending, false)) _currentOffsetter->Reset();
   _currentOffsetter->FixedSceneHeight();
 }
 

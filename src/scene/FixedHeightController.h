@@ -22,10 +22,10 @@ class AbstractSceneHeightOffsetter {
   virtual ~AbstractSceneHeightOffsetter() = default;
 
   virtual void Reset() {}   // called each time this mode starts
-  void FixedSceneHeight();  // moves the ground to GroundDistance() below the camera
+  void FixedSceneHeight();  // moves the ground to FixedCameraHeight() below the camera
 
  protected:
-  virtual float GroundDistance() const = 0;  // from the camera down to the ground, in metres
+  virtual float FixedCameraHeight() const = 0;  // from the camera down to the ground, in metres
   IUserLocationManager& GetLocationManager() const { return *_userLocationManager; }
   ISceneReferenceFrame& Scene() const { return *_sceneManager; }
 
@@ -42,7 +42,7 @@ class RelatedUserHeightOffsetter : public AbstractSceneHeightOffsetter {
   void Reset() override;
 
  private:
-  float GroundDistance() const override { return GetLocationManager().GetUserHeight(); }
+  float FixedCameraHeight() const override { return GetLocationManager().GetUserHeight(); }
 };
 
 class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
@@ -55,7 +55,7 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
   void Reset() override { _trenchDepth = 0; }
 
  private:
-  float GroundDistance() const override { return _elevationPoleHeight - _trenchDepth; }
+  float FixedCameraHeight() const override { return _elevationPoleHeight - _trenchDepth; }
   float _elevationPoleHeight = 0;
   float _trenchDepth = 0;  // metres from the ground down to the pole's foot
 };
@@ -79,7 +79,7 @@ class FixedHeightController : public Component {
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;
   std::unique_ptr<RelatedPoleOffsetter> _relatedPoleOffsetter;
   AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // the active one of the two offsetters above, or null
-  bool _needsOffsetterReset = false;
+  bool _isModeStartPending = false;
 };
 
 }  // namespace plom

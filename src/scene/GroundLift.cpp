@@ -4,16 +4,16 @@
 
 namespace plom {
 
-void GroundLift::UpdateFlatGround(const Terrain& terrain) {
+void GroundLift::UpdateFlatGroundHeight(const Terrain& terrain) {
   if (terrain.IsReliefShown)
     _flatGroundOffset = 0;
-  else if (terrain.HeightAboveStart)
-    SetFlatGroundOffset(*terrain.HeightAboveStart);
+  else if (terrain.HeightAboveSceneStart)
+    SetFlatGroundOffset(*terrain.HeightAboveSceneStart);
 }
 
-float GroundLift::ApplyMeasuredHeight(float groundHeight, const Terrain& terrain) {
-  UpdateFlatGround(terrain);
-  if (terrain.HeightAboveStart) return groundHeight - *terrain.HeightAboveStart;
+float GroundLift::ApplyMeasuredGroundHeight(float groundHeight, const Terrain& terrain) {
+  UpdateFlatGroundHeight(terrain);
+  if (terrain.HeightAboveSceneStart) return groundHeight - *terrain.HeightAboveSceneStart;
   if (!terrain.IsReliefShown) SetFlatGroundOffset(groundHeight);
   return 0;
 }

@@ -33,7 +33,7 @@ struct TileSize {
 };
 
 // Returns how many tiles the second one is east of the first, by the shorter way round the Earth. Negative to the west.
-int ColumnsBetween(const TileId& from, const TileId& to) {
+int TileColumnsBetween(const TileId& from, const TileId& to) {
   const int columnsRoundEarth = 1 << LandscapeProvider::ZOOM_LEVEL, columnsEastward = to.X() - from.X();
   if (std::abs(columnsEastward) <= columnsRoundEarth / 2) return columnsEastward;
   return columnsEastward > 0 ? columnsEastward - columnsRoundEarth : columnsEastward + columnsRoundEarth;
@@ -98,7 +98,7 @@ void LandscapeProvider::CheckLoadNeeded() {
   // for missing data.
   constexpr double RETRY_SECONDS = RetryPause::FIRST_PAUSE_SECONDS - 1;
   const TileId userTile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
-  if (userTile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
+  if (userTile == _currentTile && CurrentClock().MonotonicSeconds() < _lastTileRequestAt + RETRY_SECONDS) return;
   _currentTile = userTile;
   const std::vector<TileId> missingTiles = GetTilesInRadius();
   if (missingTiles.empty()) return;
@@ -111,24 +111,24 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
     const bool needsOriginTile = _pendingTiles.empty() && !_emptyTiles.contains(ToText(_originTile));
     return needsOriginTile ? std::vector{_originTile} : std::vector<TileId>();
   }
-  std::vector<TileId> tiles;
+  std::vector<TileId> missingTiles;
   for (int x = _currentTile.X() - LOAD_RADIUS; x <= _currentTile.X() + LOAD_RADIUS; ++x)
     for (int y = _currentTile.Y() - LOAD_RADIUS; y <= _currentTile.Y() + LOAD_RADIUS; ++y) {
       const TileId tile(x, y, ZOOM_LEVEL);
       const std::string tileName = ToText(tile);
       if (!FindTile(tile) && !_pendingTiles.contains(tileName) && !_emptyTiles.contains(tileName))
-        tiles.push_back(tile);
+        missingTiles.push_back(tile);
     }
   const auto tileDistance = [&](const TileId& tile) {
-    return std::max(std::abs(ColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
+    return std::max(std::abs(TileColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
   };
-  std::stable_sort(tiles.begin(), tiles.end(),
+  std::stable_sort(missingTiles.begin(), missingTiles.end(),
                    [&](const TileId& a, const TileId& b) { return tileDistance(a) < tileDistance(b); });
-  return tiles;
+  return missingTiles;
 }
 
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout) {
-  _lastRequestAt = CurrentClock().MonotonicSeconds();
+  _lastTileRequestAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   const std::size_t tileCountBefore = _loadedTiles.size();
   std::vector<Task<>> tileLoads;
@@ -201,7 +201,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidDa
   const EllipsoidData& heightData = *ellipsoidData;
   constexpr float TILE_OVERLAP = 0.01f;  // metres by which tiles overlap, as rounding could cause gaps
   const auto [width, aspectRatio] = TileSize(tile);
-  const float tileSize = width + TILE_OVERLAP, cellSize = tileSize / static_cast<float>(heightData.Columns - 1);
+  const float tileWidth = width + TILE_OVERLAP, cellSize = tileWidth / static_cast<float>(heightData.Columns - 1);
   if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(heightData, tile, _initialLocation);
   const auto tileObject = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
   tileObject->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
@@ -210,23 +210,24 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidDa
   // The scene is flat, but the Earth is curved. So each height is reduced by the distance from the scene's horizontal
   // plane down to the ellipsoid. Positions are relative to the tile's north-west corner.
   const Vector3 ellipsoidOrigin =
-      tileObject->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileSize / 2, 0, -tileSize / 2);
-  std::vector<float> heights;
-  heights.reserve(heightData.Heights.size());
+      tileObject->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileWidth / 2, 0, -tileWidth / 2);
+  std::vector<float> sceneHeights;
+  sceneHeights.reserve(heightData.Heights.size());
   for (int row = 0; row < heightData.Rows; ++row)
     for (int column = 0; column < heightData.Columns; ++column) {
       const glm::vec2 vertexPosition(cellSize * static_cast<float>(column), -cellSize * static_cast<float>(row));
       const auto curvatureDrop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(
           vertexPosition, {ellipsoidOrigin.x, ellipsoidOrigin.z});
-      heights.push_back(heightData.Heights[heights.size()] - curvatureDrop.value_or(0) - _initialEllipsoidalHeight);
+      sceneHeights.push_back(heightData.Heights[sceneHeights.size()] - curvatureDrop.value_or(0) -
+                             _initialEllipsoidalHeight);
     }
   tileObject->SetLocalScale({1, 1, aspectRatio});
-  auto& surface = tileObject->Add<Surface>();
-  surface.Initialize(tileSize, _surfaceMaterials);
-  surface.SetHeights(std::move(heights), heightData.Columns);
-  if (_isElevated) surface.ElevateMesh();
-  if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);
-  _loadedTiles.push_back({tile, std::move(ellipsoidData), &surface});
+  auto& tileSurface = tileObject->Add<Surface>();
+  tileSurface.Initialize(tileWidth, _surfaceMaterials);
+  tileSurface.SetHeights(std::move(sceneHeights), heightData.Columns);
+  if (_isElevated) tileSurface.ElevateMesh();
+  if (_surfaceGridMode != SurfaceGridMode::None) tileSurface.ChangeSurfaceGridMode(_surfaceGridMode);
+  _loadedTiles.push_back({tile, std::move(ellipsoidData), &tileSurface});
 }
 
 const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
@@ -241,7 +242,7 @@ std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate
   return InterpolateHeight(*tile->Data, tile->Id, coordinate);
 }
 
-std::optional<float> LandscapeProvider::GetCachedHeight(const GeoCoordinate& coordinate) const {
+std::optional<float> LandscapeProvider::GetCachedEllipsoidalHeight(const GeoCoordinate& coordinate) const {
   const TileId tile = TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL);
   const std::string cacheKeyEnd = "/" + ToText(tile);
   for (auto cachedTile = _cachedTiles.rbegin(); cachedTile != _cachedTiles.rend(); ++cachedTile)
@@ -261,7 +262,7 @@ void LandscapeProvider::FlattenMesh() {
 }
 
 void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
-  _gridMode = mode;
+  _surfaceGridMode = mode;
   for (const Tile& tile : _loadedTiles) tile.TileSurface->ChangeSurfaceGridMode(mode);
 }
 

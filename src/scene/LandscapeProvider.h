@@ -41,7 +41,7 @@ class LandscapeProvider : public Component, public ISurface {
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
   // Like GetEllipsoidalHeight(), but from the cache, which also has tiles of other sources. Their heights may differ by
   // decimetres, so use this function only if no other height is known.
-  std::optional<float> GetCachedHeight(const GeoCoordinate& coordinate) const;
+  std::optional<float> GetCachedEllipsoidalHeight(const GeoCoordinate& coordinate) const;
   // Returns the height of the true ground in metres above the ground at the start location, or nullopt where no tile is
   // loaded. Drawing the ground flat does not change this height.
   std::optional<float> FindReliefHeight(const Vector3& worldPoint) const;
@@ -97,14 +97,14 @@ class LandscapeProvider : public Component, public ISurface {
   std::vector<std::pair<std::string, EllipsoidDataPtr>> _cachedTiles;  // by CacheKeyOf(), the newest last
   std::set<std::string> _pendingTiles;                                 // tiles that are being loaded
   std::set<std::string> _emptyTiles;                                   // tiles for which the service has no heights
-  double _lastRequestAt = 0;                                           // monotonic seconds
+  double _lastTileRequestAt = 0;                                       // monotonic seconds
   int _loadNumber = 0;               // incremented by Reset(), so that tiles of earlier loads are not added
   TileId _currentTile, _originTile;  // tiles of the user's location and of _initialLocation
   GeoCoordinate _initialLocation;
   float _initialEllipsoidalHeight = 0;  // of the ground at _initialLocation; all tiles are placed relative to it
   bool _isInitialLoadDone = false;
   bool _isElevated = false;  // true while the relief is shown
-  SurfaceGridMode _gridMode = SurfaceGridMode::None;
+  SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   std::string _companySlug;
   FailureLogThrottle _logThrottle;
 };

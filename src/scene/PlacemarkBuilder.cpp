@@ -54,8 +54,9 @@ PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoo
 
 PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin,
                                                            bool isPart, bool highlightsPlaceholders) const {
-  const bool isUnknownPoint = record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
-  const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : record->ObjectType);
+  const bool isPointOfUnknownType =
+      record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
+  const auto loader = _loaders.find(isPointOfUnknownType ? ObjectType::Unknown : record->ObjectType);
   if (loader == _loaders.end()) {
     _log->LogWarningFormat(
         "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
@@ -141,13 +142,14 @@ bool PlacemarkBuilder::IsAbsoluteHeightOutOfDate(const PlacemarkRef& placemark, 
 // Checks at most 100 vertices of a line or an area, because a shoreline has thousands.
 int PlacemarkBuilder::CountPointsWithoutTerrain(const PlacemarkRef& placemark) const {
   constexpr std::size_t MAX_CHECKED_VERTICES = 100;
-  const SceneObject& object = placemark.Placemark();
-  const auto* shape = object.Get<VertexRenderer>();
-  std::vector<Vector3> vertices = shape ? shape->Vertices() : std::vector{Vector3(0)};
-  int countWithoutTerrain = 0;
+  const SceneObject& placemarkObject = placemark.Placemark();
+  const auto* vertexRenderer = placemarkObject.Get<VertexRenderer>();
+  std::vector<Vector3> vertices = vertexRenderer ? vertexRenderer->Vertices() : std::vector{Vector3(0)};
+  int pointCountWithoutTerrain = 0;
   for (std::size_t i = 0; i < vertices.size(); i += 1 + vertices.size() / MAX_CHECKED_VERTICES)
-    if (!_sceneManager->GetLandscape().FindSurfacePoint(object.ToWorld(vertices[i]))) ++countWithoutTerrain;
-  return countWithoutTerrain;
+    if (!_sceneManager->GetLandscape().FindSurfacePoint(placemarkObject.ToWorld(vertices[i])))
+      ++pointCountWithoutTerrain;
+  return pointCountWithoutTerrain;
 }
 
 }  // namespace plom

@@ -19,7 +19,7 @@ void SetShader(const PlacemarkRef& placemark, const std::string& shader) {
 
 void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-  if (const auto* decorator = DecoratorOf(record)) decorator->DecorateObject(placemark, mode);
+  if (const auto* decorator = SceneModeDecoratorOf(record)) decorator->DecorateObject(placemark, mode);
 
   const bool markReplacesObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
   const std::string& colourText =

@@ -31,7 +31,7 @@ GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBas
 }
 
 template <class Geometry>
-PlacemarkPtr CopyWithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
+PlacemarkPtr CreatePartRecord(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
   const auto geometry = std::make_shared<Geometry>();
   for (const GeoCoordinate& point : part)
     geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
@@ -48,8 +48,8 @@ struct PreparedRecords {
 };
 
 // Adds the parts of a record to the list: its points one by one, or its lines or areas, clipped to the box.
-void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
-                    PlacemarksLoadingManager::Placemarks& parts) {
+void SplitRecordIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
+                          PlacemarksLoadingManager::Placemarks& parts) {
   if (record->IsPoint()) {
     if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
@@ -64,14 +64,14 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
       for (const auto& part : box.GetLineSegments(CoordinatesOf(*line, *record)))
-        parts.push_back(CopyWithPart<LineGeometry>(*record, part));
+        parts.push_back(CreatePartRecord<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
       auto ring = CoordinatesOf(*polygon, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());
-        parts.push_back(CopyWithPart<PolygonGeometry>(*record, part));
+        parts.push_back(CreatePartRecord<PolygonGeometry>(*record, part));
       }
     }
   }
@@ -79,7 +79,7 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
 
 // Returns the distance in metres to the nearest point of the record. It is approximate, because it is only used for
 // sorting.
-double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
+double DistanceToRecord(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
   constexpr double METRES_PER_DEGREE = 111320;
   const double metresPerLongitudeDegree = METRES_PER_DEGREE * std::cos(location.Latitude * std::numbers::pi / 180);
   const auto offsetTo = [&](double latitude, double longitude) {
@@ -108,7 +108,7 @@ double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate&
 void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
   std::vector<std::pair<double, PlacemarkPtr>> recordsByDistance;
   for (PlacemarkPtr& record : records) {
-    const double distance = DistanceTo(*record, location);
+    const double distance = DistanceToRecord(*record, location);
     recordsByDistance.emplace_back(distance, std::move(record));
   }
   std::ranges::stable_sort(recordsByDistance, {}, &std::pair<double, PlacemarkPtr>::first);
@@ -152,7 +152,7 @@ PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& respo
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           preparedRecords.MultiGeometryIds.push_back(record->UniqueId());
-        SplitIntoParts(record, clippingBox, parts);
+        SplitRecordIntoParts(record, clippingBox, parts);
       } else {
         parts.push_back(record);
       }
@@ -169,33 +169,33 @@ PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& respo
 }  // namespace
 
 PlacemarksLoadingManager::PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext)
-    : _companiesApiClient(std::move(companiesApiClient)), _session(std::move(executionContext)) {}
+    : _companiesApiClient(std::move(companiesApiClient)), _sessionProperties(std::move(executionContext)) {}
 
 bool PlacemarksLoadingManager::UsesSmallRadius() const {
-  return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_RADIUS_COMPANY);
+  return EqualsIgnoreCase(_sessionProperties->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_RADIUS_COMPANY);
 }
 
 int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return UsesSmallRadius() ? 50 : 120; }
 float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return UsesSmallRadius() ? 30 : 45; }
 
 bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
-  return GpsUtils::GetDistance(_newestCentre, location) > double(GetPreloadRadiusMeters());
+  return GpsUtils::GetDistance(_newestLoadCentre, location) > double(GetPreloadRadiusMeters());
 }
 
 SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, const std::string& teamSlug,
                                               const GeoCoordinate& location) {
   const std::string teamKey = TeamKey(companySlug, teamSlug);
   if (teamKey != _cachedTeamKey) _cache.clear();
-  if (teamKey != _cachedTeamKey || NeedLoad(location)) _newestCentre = location;
+  if (teamKey != _cachedTeamKey || NeedLoad(location)) _newestLoadCentre = location;
   _cachedTeamKey = teamKey;
-  return {++_newestLoadNumber, companySlug, teamSlug, _newestCentre, nullptr};
+  return {++_newestLoadNumber, companySlug, teamSlug, _newestLoadCentre, nullptr};
 }
 
 // ---- the cache ----
 
 bool PlacemarksLoadingManager::IsLayerLoaded(const Guid& layer) const {
   const auto cachedLayer = _cache.find(layer);
-  return cachedLayer != _cache.end() && cachedLayer->second.Centre == _newestCentre &&
+  return cachedLayer != _cache.end() && cachedLayer->second.Centre == _newestLoadCentre &&
          cachedLayer->second.LoadNumber > cachedLayer->second.InvalidatedAtLoad;
 }
 
@@ -203,12 +203,12 @@ bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
   return IsLayerLoaded(layer) && !PlacemarkApiFacade::IsRecordOutOfDate(_cache.at(layer).LoadedAt);
 }
 
-bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
+bool PlacemarksLoadingManager::IsLayerMissingInResponse(const Guid& layer) const {
   const auto cachedLayer = _cache.find(layer);
-  return cachedLayer != _cache.end() && cachedLayer->second.IsMissingInResponse;
+  return cachedLayer != _cache.end() && cachedLayer->second.IsLayerMissingInResponse;
 }
 
-bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& location) const {
+bool PlacemarksLoadingManager::IsLayerCachedAround(const Guid& layer, const GeoCoordinate& location) const {
   const auto cachedLayer = _cache.find(layer);
   return cachedLayer != _cache.end() && cachedLayer->second.Centre &&
          GpsUtils::GetDistance(*cachedLayer->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
@@ -224,28 +224,32 @@ void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) 
   const std::string id = record.UniqueId();
   std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
   _userChangeLoadNumbers[id] = _newestLoadNumber;
-  Invalidate(record.SceneLayer);
+  InvalidateLayer(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAtLoad = _newestLoadNumber; }
+void PlacemarksLoadingManager::InvalidateLayer(const Guid& layer) {
+  _cache[layer].InvalidatedAtLoad = _newestLoadNumber;
+}
 
-bool PlacemarksLoadingManager::WasChangedSinceLoad(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
+bool PlacemarksLoadingManager::WasRecordEditedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
   if (_userChangeLoadNumbers.empty()) return false;  // saves time, because creating the id is slow
   const auto userChange = _userChangeLoadNumbers.find(record.UniqueId());
   return userChange != _userChangeLoadNumbers.end() && userChange->second >= loadNumber;
 }
 
 void PlacemarksLoadingManager::CacheResponse(const SceneLoad& load, const Guid& layer, Placemarks records,
-                                             bool isResponseComplete, bool isMissingInResponse) {
+                                             bool isResponseComplete, bool isLayerMissingInResponse) {
   CachedLayer& cachedLayer = _cache[layer];
   if (load.LoadNumber < cachedLayer.LoadNumber) return;
-  const auto isUserChange = [&](const PlacemarkPtr& record) { return WasChangedSinceLoad(*record, load.LoadNumber); };
-  std::erase_if(records, isUserChange);
-  std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), isUserChange);
+  const auto wasEditedByUser = [&](const PlacemarkPtr& record) {
+    return WasRecordEditedSince(*record, load.LoadNumber);
+  };
+  std::erase_if(records, wasEditedByUser);
+  std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), wasEditedByUser);
   cachedLayer.Records = std::move(records);
   cachedLayer.LoadNumber = load.LoadNumber;
   cachedLayer.LoadedAt = Moment::Now();
-  cachedLayer.IsMissingInResponse = isMissingInResponse;
+  cachedLayer.IsLayerMissingInResponse = isLayerMissingInResponse;
   if (isResponseComplete)
     cachedLayer.Centre = load.Centre;
   else
@@ -293,7 +297,7 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCac
 }
 
 Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  const auto search = AsTask(Search(load, layers, isQuiet));
+  const auto search = AsTask(SearchPlacemarks(load, layers, isQuiet));
   co_yield search.Run();
   const PlacemarksSearchResultPtr response = search.Result();
   _symbolsCache.AddSymbols(response->Symbols);
@@ -317,8 +321,9 @@ Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> l
                   !preparedRecords.LayersInResponse.contains(layer));
 }
 
-RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,
-                                                                      bool isQuiet) {
+RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::SearchPlacemarks(SceneLoad load,
+                                                                                std::vector<Guid> layers,
+                                                                                bool isQuiet) {
   PlacemarkSearchInRadiusRequest searchRequest;
   searchRequest.Latitude = load.Centre.Latitude;
   searchRequest.Longitude = load.Centre.Longitude;

@@ -40,7 +40,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                            bool isQuiet = false);
   // True if this load has shown cached records, because its request failed or took too long. Stays true after a late
   // response.
-  bool IsLoadShownFromCache(const SceneLoad& load) const { return _cacheShownAtLoad == load.LoadNumber; }
+  bool IsLoadShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.LoadNumber; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
   void ReloadLayer(const Guid& sceneLayer) override;
@@ -116,7 +116,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine LoadAddedLayers(std::vector<Guid> layers);
   Routine LoadLayersQuietly(std::vector<Guid> layers);
   Routine RunAndLogFailure(Routine rendering);
-  void StartRetries();
+  void StartRetriesIfNeeded();
   Routine RetryStaleLayers();  // runs until no layer is stale
   Routine LoadLayersInHalves(std::vector<Guid> layers);
   bool HasStaleLayers() const { return std::ranges::any_of(_layers, &Layer::IsStale); }
@@ -126,24 +126,24 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   bool IsHeightOutOfDate(const Layer& layer) const;
   PlacemarkRefs PlacemarksByDistance() const;  // all placemarks, the nearest first
   bool HasLoadSinceCleaning() const { return _loadingManager->NewestLoadNumber() > _lastCleanedLoadNumber; }
-  bool IsNewestLoadOf(const Guid& layer, int loadNumber) const;
+  bool IsNewestLoadOfLayer(const Guid& layer, int loadNumber) const;
   bool IsRecordStillValid(const PlacemarkBaseDataViewModel& record, int loadNumber) const;
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const;
   void AddToLayer(const PlacemarkRefPtr& placemark);
-  void RemoveAllParts(const PlacemarkBaseDataViewModel& record);
+  void RemoveRecord(const PlacemarkBaseDataViewModel& record);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options,
                                 const std::vector<Guid>& addedLayers, const std::vector<Guid>& removedLayers);
   void RemoveFromLayers(std::span<const PlacemarkRefPtr> placemarks);  // removes them from _layers, not from the scene
   // Destroys some of the placemarks' objects in each frame, also while the scene is hidden.
-  void DestroyGradually(const PlacemarkRefs& placemarks);
+  void DestroyPlacemarksGradually(const PlacemarkRefs& placemarks);
   void DestroyNextRemovedPlacemarks();
   void RestoreSelection(const PlacemarkRefs& removedPlacemarks) const;
   static void DestroyObjects(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
   bool IsLayerSwitchedOn(const Guid& id) const;
   Layer& GetOrAddLayer(const Guid& id);
-  PlacemarkRefPtr FindOrWarn(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
-                             const std::string& placemarkId) const;
+  PlacemarkRefPtr FindPlacemarkOrWarn(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
+                                      const std::string& placemarkId) const;
 
   std::unique_ptr<PlacemarksLoadingManager> _loadingManager;
   PlacemarkBuilder _placemarkBuilder;
@@ -154,7 +154,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   std::vector<Layer> _layers;
   PlacemarkRefs _placemarksToDestroy;  // already removed from _layers
   int _lastCleanedLoadNumber = 0;      // newest load at the last cleaning; loads up to this number build nothing more
-  int _cacheShownAtLoad = 0;           // number of the last load that has shown cached records
+  int _loadShownFromCache = 0;         // number of the last load that has shown cached records
   GeoCoordinate _lastResponseCentre;   // centre of the last load whose request succeeded
   std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()
   RoutineHandle _projectionModeRoutine, _renderModeRoutine, _retryRoutine, _unavailableLayersRoutine;

@@ -22,7 +22,7 @@ class PlainTag : public TagPreviewController {
 };
 
 struct TagStyle {
-  Colour Background;
+  Colour DiscColour;
   std::string_view SignIcon;
 };
 
@@ -52,7 +52,7 @@ TexturePtr CreateTagPicture(TagType type) {
     for (int x = 0; x < PICTURE_PIXELS; ++x) {
       const int signX = x - SIGN_MARGIN, signY = y - SIGN_MARGIN;
       const bool isInsideSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
-      const Colour colour = Mix(style.Background, WHITE, isInsideSign ? signImage.PixelAt(signX, signY).A : 0);
+      const Colour colour = Mix(style.DiscColour, WHITE, isInsideSign ? signImage.PixelAt(signX, signY).A : 0);
       const float distanceFromCentre = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
       picture.SetPixel(x, y, colour.WithAlpha(std::clamp(DISC_RADIUS - distanceFromCentre, 0.0f, 1.0f)));
     }

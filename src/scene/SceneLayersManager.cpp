@@ -37,7 +37,7 @@ std::vector<Guid> ExcludeLayers(const std::vector<Guid>& layers, const std::vect
   return remainingLayers;
 }
 
-SceneLayersOptions DefaultOptionsOf(const CompanyViewModel& company) {
+SceneLayersOptions DefaultLayerOptionsOf(const CompanyViewModel& company) {
   std::vector<Guid> offeredLayers, activeLayers;
   for (const SceneLayerViewModel& layer : company.Layers) {
     offeredLayers.push_back(layer.Id);
@@ -70,7 +70,7 @@ bool HasLayer(const CompanyViewModel& company, const Guid& id) {
 // layers that the company no longer has.
 void ApplyLayerChanges(SceneLayersOptions& options, const CompanyViewModel& previousCompany,
                        const CompanyViewModel& currentCompany) {
-  const SceneLayersOptions defaultOptions = DefaultOptionsOf(currentCompany);
+  const SceneLayersOptions defaultOptions = DefaultLayerOptionsOf(currentCompany);
   const auto updateLayers = [&](std::vector<Guid> layers, const std::vector<Guid>& defaultLayers) {
     std::erase_if(layers, [&](const Guid& id) { return !HasLayer(currentCompany, id); });
     std::ranges::copy_if(defaultLayers, std::back_inserter(layers),
@@ -84,14 +84,14 @@ void ApplyLayerChanges(SceneLayersOptions& options, const CompanyViewModel& prev
 
 }  // namespace
 
-SceneLayersManager::TeamChoice& SceneLayersManager::ActiveTeamChoice() const {
+SceneLayersManager::TeamLayerChoice& SceneLayersManager::ActiveTeamLayerChoice() const {
   const ExecutionContext& context = ExecutionContext::Instance();
   const CompanyPtr company = context.ActiveCompany();
-  const auto existingChoice = std::ranges::find_if(_teamChoices, [&](const TeamChoice& choice) {
+  const auto existingChoice = std::ranges::find_if(_teamLayerChoices, [&](const TeamLayerChoice& choice) {
     return choice.Options.IsForTeam(context.ActiveCompanyId(), context.ActiveCompanyTeamSlug());
   });
-  if (existingChoice == _teamChoices.end())
-    return _teamChoices.emplace_back(TeamChoice{DefaultOptionsOf(*company), company});
+  if (existingChoice == _teamLayerChoices.end())
+    return _teamLayerChoices.emplace_back(TeamLayerChoice{DefaultLayerOptionsOf(*company), company});
   if (company != existingChoice->Company)
     ApplyLayerChanges(existingChoice->Options, *existingChoice->Company, *company);
   existingChoice->Company = company;
@@ -99,7 +99,7 @@ SceneLayersManager::TeamChoice& SceneLayersManager::ActiveTeamChoice() const {
 }
 
 bool SceneLayersManager::AreAllLayersOff() const {
-  const TeamChoice& choice = ActiveTeamChoice();
+  const TeamLayerChoice& choice = ActiveTeamLayerChoice();
   return choice.Options.ActiveSceneLayers(LayersGroup::All).empty() && !choice.Company->Layers.empty();
 }
 
@@ -110,27 +110,27 @@ std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
 }
 
 void SceneLayersManager::SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) {
-  SceneLayersOptions& options = ActiveTeamChoice().Options;
-  const std::vector<Guid> previousLayers = options.ActiveSceneLayers(group);
+  SceneLayersOptions& options = ActiveTeamLayerChoice().Options;
+  const std::vector<Guid> previousActiveLayers = options.ActiveSceneLayers(group);
   options.SetGroup(group, options.SceneLayers(group), std::move(activeSceneLayers));
-  RaiseLayersChanged(group, previousLayers);
+  RaiseLayersChanged(group, previousActiveLayers);
 }
 
 void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug,
                                               std::vector<Guid> sceneLayers, std::vector<Guid> activeSceneLayers,
                                               LayersGroup group) {
-  SceneLayersOptions& options = ActiveTeamChoice().Options;
-  const std::vector<Guid> previousLayers = options.ActiveSceneLayers(group);
+  SceneLayersOptions& options = ActiveTeamLayerChoice().Options;
+  const std::vector<Guid> previousActiveLayers = options.ActiveSceneLayers(group);
   options = SceneLayersOptions(companyId, teamSlug);
   options.SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));
-  RaiseLayersChanged(group, previousLayers);
+  RaiseLayersChanged(group, previousActiveLayers);
 }
 
-void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousLayers) {
-  const SceneLayersOptions options = ActiveTeamChoice().Options;  // a copy, because listeners may change them
-  const std::vector<Guid>& currentLayers = options.ActiveSceneLayers(group);
-  OnActiveSceneLayersChanged.Invoke(group, options, ExcludeLayers(currentLayers, previousLayers),
-                                    ExcludeLayers(previousLayers, currentLayers));
+void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousActiveLayers) {
+  const SceneLayersOptions options = ActiveTeamLayerChoice().Options;  // a copy, because listeners may change them
+  const std::vector<Guid>& activeLayers = options.ActiveSceneLayers(group);
+  OnActiveSceneLayersChanged.Invoke(group, options, ExcludeLayers(activeLayers, previousActiveLayers),
+                                    ExcludeLayers(previousActiveLayers, activeLayers));
 }
 
 }  // namespace plom

@@ -27,10 +27,10 @@ constexpr float VISIBILITY_RADIUS = 75;  // metres; placemarks and models farthe
 
 // Returns the layers that are active now, because the user may have switched some since the load was requested. If the
 // team has changed, returns the layers of the request.
-std::vector<Guid> CurrentLayers(const SceneLoadRequest& request) {
-  const SceneLayersOptions chosenOptions = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
-  const bool isSameTeam = chosenOptions.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
-  return (isSameTeam ? chosenOptions : request.Layers).ActiveSceneLayers(LayersGroup::All);
+std::vector<Guid> LayersToLoad(const SceneLoadRequest& request) {
+  const SceneLayersOptions chosenLayers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const bool isSameTeam = chosenLayers.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
+  return (isSameTeam ? chosenLayers : request.Layers).ActiveSceneLayers(LayersGroup::All);
 }
 
 }  // namespace
@@ -63,17 +63,17 @@ void SceneManager::LogFailure(const std::exception_ptr& failure) {
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool isSceneComplete = false;
   {
-    const Task<bool> loading(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
+    const Task<bool> loadTask(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
     StopAllRoutines();
-    const RoutineHandle loadRoutine = RunCoroutine(loading, *this);
-    while (!loading.IsCompleted() && loadRoutine.IsRunning()) co_yield NextFrame{};  // another load may stop this one
-    if (loading.IsFaulted()) LogFailure(loading.Exception());
-    isSceneComplete = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
+    const RoutineHandle loadRoutine = RunCoroutine(loadTask, *this);
+    while (!loadTask.IsCompleted() && loadRoutine.IsRunning()) co_yield NextFrame{};  // another load may stop this one
+    if (loadTask.IsFaulted()) LogFailure(loadTask.Exception());
+    isSceneComplete = loadTask.IsCompleted() && !loadTask.IsFaulted() && loadTask.Result();
   }  // destroys the task, and so hides the overlay even after a failure
   co_yield isSceneComplete;
 }
 
-RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
+RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> loaderOverlay) {
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
@@ -88,7 +88,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   const bool hasTerrain = loadingGround.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, CurrentLayers(request)));
+  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, LayersToLoad(request)));
   co_yield showingPlacemarks.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
@@ -96,9 +96,9 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // user's location is not corrected until this routine ends.
   LoadTags(load);
   while (_isWaitingForTags && !load.Timeout->IsOver()) co_yield NextFrame{};
-  overlay = nullptr;
-  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, CurrentLayers(request));
-  _isClearScene = false;
+  loaderOverlay = nullptr;
+  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersToLoad(request));
+  _isSceneCleared = false;
   StartAutoLoadTimer();
   co_yield hasTerrain&& showingPlacemarks.Result();
 }
@@ -114,7 +114,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   co_yield findingHeight.Run();
   _isGroundHeightKnown = findingHeight.Result().has_value();
   const std::optional<float> groundHeight =
-      _isGroundHeightKnown ? findingHeight.Result() : GetLandscapeProvider().GetCachedHeight(location);
+      _isGroundHeightKnown ? findingHeight.Result() : GetLandscapeProvider().GetCachedEllipsoidalHeight(location);
   if (!groundHeight) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
@@ -152,18 +152,18 @@ void SceneManager::ReloadTags() {
 Routine SceneManager::ReloadTagsRepeatedly() {
   for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    if (!_isClearScene) LoadTags(_newestLoad);
+    if (!_isSceneCleared) LoadTags(_newestLoad);
   }
 }
 
 Routine SceneManager::LoadTagsWithRetries(SceneLoad load) {
   RetryPause retryPause(RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
-    const auto loading = AsTask(_sceneTags->Load(load, GetOrigin()));
-    co_yield loading.Run();
+    const auto tagsRequest = AsTask(_sceneTags->Load(load, GetOrigin()));
+    co_yield tagsRequest.Run();
     _isWaitingForTags = false;
-    if (!loading.IsFaulted()) co_return;
-    LogFailure(loading.Exception());
+    if (!tagsRequest.IsFaulted()) co_return;
+    LogFailure(tagsRequest.Exception());
     co_yield retryPause.Wait();
   }
 }
@@ -172,13 +172,13 @@ RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad lo
   const auto heightRequest = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
       load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
   RunCoroutine(heightRequest, *this);
-  std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
-  while (!heightRequest.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
+  std::optional<float> ellipsoidalHeight = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
+  while (!heightRequest.IsCompleted() && !(ellipsoidalHeight && load.Timeout->IsOver())) co_yield NextFrame{};
   if (heightRequest.IsFaulted())
     LogFailure(heightRequest.Exception());
   else if (heightRequest.IsCompleted())
-    height = heightRequest.Result();
-  co_yield std::optional<float>(height);
+    ellipsoidalHeight = heightRequest.Result();
+  co_yield std::optional<float>(ellipsoidalHeight);
 }
 
 void SceneManager::CleanScene() {
@@ -186,7 +186,7 @@ void SceneManager::CleanScene() {
     _placemarksManager->DestroyAllPlacemarks();
     _sceneTags->Clear();
     _bimModelsLoader->ClearAllModels();
-    _isClearScene = true;
+    _isSceneCleared = true;
   } catch (const std::exception& error) {
     _log->LogError(std::string("Clean scene failed, error ") + error.what());
   }
@@ -209,14 +209,14 @@ void SceneManager::StartAutoLoadTimer() {
 }
 
 void SceneManager::CheckAutoLoad() {
-  UpdateFlatGround();
+  UpdateFlatGroundHeight();
   GetLandscapeProvider().CheckLoadNeeded();  // also requests single tiles that have failed
   const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsTerrainComplete()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
-  const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
-  if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
+  const bool needsGroundHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
+  if (!needsPlacemarks && !needsGroundHeight && !AreHeightsOutOfDate()) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  StartRoutine(needsPlacemarks || needsHeight ? LoadMissingData(needsPlacemarks) : RebuildPlacemarks());
+  StartRoutine(needsPlacemarks || needsGroundHeight ? LoadMissingData(needsPlacemarks) : RebuildPlacemarks());
 }
 
 bool SceneManager::AreHeightsOutOfDate() const {
@@ -282,7 +282,7 @@ void SceneManager::DisableScene() {
 // ---- display settings ----
 
 void SceneManager::ChangeProjectionMode(SceneMode mode) {
-  _projectionsMode = mode;
+  _sceneMode = mode;
   _placemarksManager->ApplyProjectionMode();
 }
 

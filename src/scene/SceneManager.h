@@ -29,7 +29,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void CleanScene() override;
   // Like CleanScene(), but also stops the current load, and the automatic loads while the user walks.
   void StopAndCleanScene();
-  bool IsClearScene() const override { return _isClearScene; }
+  bool IsClearScene() const override { return _isSceneCleared; }
   // True if the height of the ground above the ellipsoid is unknown, and the scene has objects with an absolute height:
   // building models anywhere, or placemarks near this location. These may be drawn much too high or too low.
   bool IsGroundHeightUnknownNear(const GeoCoordinate& location) const;
@@ -38,7 +38,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   bool IsSceneRootActive() const override { return GetSceneRootContainer().IsActiveSelf(); }
   int GetPlacemarksLoadingRadius() const override { return _placemarksManager->GetPlacemarksLoadingRadius(); }
 
-  SceneMode GetCurrentProjectionsMode() const override { return _projectionsMode; }
+  SceneMode GetCurrentProjectionsMode() const override { return _sceneMode; }
   void ChangeProjectionMode(SceneMode mode) override;
   ProjectionType GetCurrentProjectionType() const override { return _projectionType; }
   void ChangeProjectionType(ProjectionType type) override;
@@ -68,7 +68,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   TexturePtr GetTagImage(TagType type) const override { return _sceneTags->TagPictures.at(type); }
 
  private:
-  RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
+  RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> loaderOverlay);
   void LogFailure(const std::exception_ptr& failure);
   // Loads the terrain and its height above the ellipsoid. Yields false if there is no terrain at the location.
   RoutineOf<bool> LoadGround(SceneLoad load, GeoCoordinate location);
@@ -101,14 +101,14 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   SceneLoad _newestLoad;  // of the whole scene, not of single layers
   RoutineHandle _tagLoadRoutine, _tagReloadRoutine;
   bool _isWaitingForTags = false;  // true until the first request for tags has succeeded or failed
-  SceneMode _projectionsMode = SceneMode::SmartProjections;
+  SceneMode _sceneMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
   bool _isProjectionAutosizeEnabled = false;
   SurfaceShadingType _surfaceShadingType = SurfaceShadingType::Plain;
   bool _showOutlines = false;
   RenderMode _renderMode = RenderMode::TransparentMode;
   SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
-  bool _isClearScene = true;
+  bool _isSceneCleared = true;
   // False if tiles of terrain were missing when the placemarks were last loaded. Underground objects may then count as
   // above the ground.
   bool _wasTerrainComplete = false;

@@ -37,7 +37,7 @@ void SceneReferenceFrame::OnCreated() {
   _landscape = &Object().Add<LandscapeProvider>();
   _landscape->Initialize(_landscapeApiFacade, userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
   _landscape->TilesAdded.AddListener(this, [this] {
-    UpdateFlatGround();
+    UpdateFlatGroundHeight();
     _onSurfaceModeChanged.Invoke();
   });
 }
@@ -67,12 +67,13 @@ void SceneReferenceFrame::TranslateSceneRoot(const GeoCoordinate& coordinate, bo
   const GeoCoordinate userLocation = WorldToGeoCoordinate(MainCamera().Position());
   const Enu offsetToTarget = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0,
                                                      userLocation.Latitude, userLocation.Longitude, 0);
-  const Vector3 sceneOffset = SkipY(_sceneRoot->Rotation() * Vector3(-offsetToTarget.East, 0, -offsetToTarget.North));
-  if (!compensateLandscapeDifference) return _sceneRoot->Translate(sceneOffset);
+  const Vector3 sceneTranslation =
+      SkipY(_sceneRoot->Rotation() * Vector3(-offsetToTarget.East, 0, -offsetToTarget.North));
+  if (!compensateLandscapeDifference) return _sceneRoot->Translate(sceneTranslation);
 
-  MoveAlongGround([&] { _sceneRoot->Translate(sceneOffset); });
+  MoveAlongGround([&] { _sceneRoot->Translate(sceneTranslation); });
   _landscape->CheckLoadNeeded();
-  if (!TerrainAtUser().HeightAboveStart) _log->LogWarning("Surface is not loaded yet");
+  if (!TerrainAtUser().HeightAboveSceneStart) _log->LogWarning("Surface is not loaded yet");
 }
 
 void SceneReferenceFrame::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
@@ -80,18 +81,18 @@ void SceneReferenceFrame::TranslateSceneRoot(const Vector3& offset, bool related
 }
 
 void SceneReferenceFrame::SetEllipsoidalHeight(float metres) {
-  _ellipsoidalHeight = metres;
-  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightChosen() ? 0 : _surfaceOffset), true);
+  _ellipsoidLocalY = metres;
+  SetYPosition(*_ellipsoidalRoot, _ellipsoidLocalY - (IsGnssHeightChosen() ? 0 : _surfaceOffset), true);
 }
 
 void SceneReferenceFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed() || !_ellipsoidCouplingToken.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  if (!IsGnssHeightUsed() || !_ellipsoidCouplingToken.expired()) SetEllipsoidalHeight(_ellipsoidLocalY + metres);
 }
 
 void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
   if (IsGnssHeightUsed()) _isEllipsoidHeightKnown = true;  // the receiver has measured the ellipsoid's height
-  SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  SetEllipsoidalHeight(_ellipsoidLocalY + metres);
 }
 
 Routine SceneReferenceFrame::LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float)) {
@@ -115,7 +116,7 @@ Routine SceneReferenceFrame::LiftEllipsoidalRootWithAnimation(float metres) {
 
 void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
   _surfaceOffset = metres;
-  SetEllipsoidalHeight(_ellipsoidalHeight);
+  SetEllipsoidalHeight(_ellipsoidLocalY);
 }
 
 std::shared_ptr<void> SceneReferenceFrame::CoupleEllipsoidToScene() {
@@ -128,7 +129,7 @@ template <class Change>
 void SceneReferenceFrame::ChangeHeightSource(const Change& change) {
   const bool wasGnssHeightUsed = IsGnssHeightUsed();
   change();
-  SetEllipsoidalHeight(_ellipsoidalHeight);
+  SetEllipsoidalHeight(_ellipsoidLocalY);
   if (wasGnssHeightUsed && !IsGnssHeightUsed() && _ellipsoidCouplingToken.expired()) GnssHeightsLost.Invoke();
 }
 
@@ -166,7 +167,7 @@ void SceneReferenceFrame::ShowOrHideRelief() {
   if (mustShowRelief == _isReliefShown) return;
   _isReliefShown = mustShowRelief;
   _isReliefShown ? _landscape->ElevateMesh() : _landscape->FlattenMesh();
-  UpdateFlatGround();
+  UpdateFlatGroundHeight();
   _onSurfaceModeChanged.Invoke();
 }
 
@@ -190,9 +191,9 @@ GroundLift::Terrain SceneReferenceFrame::TerrainAtUser() const {
   return {_landscape->FindReliefHeight(MainCamera().Position()), _isReliefShown};
 }
 
-void SceneReferenceFrame::UpdateFlatGround() {
+void SceneReferenceFrame::UpdateFlatGroundHeight() {
   const float previousOffset = _groundLift.FlatGroundOffset();
-  _groundLift.UpdateFlatGround(TerrainAtUser());
+  _groundLift.UpdateFlatGroundHeight(TerrainAtUser());
   if (const float climb = _groundLift.FlatGroundOffset() - previousOffset; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
 }
@@ -200,10 +201,11 @@ void SceneReferenceFrame::UpdateFlatGround() {
 float SceneReferenceFrame::ApplyMeasuredGround(float metresBelowCamera) {
   const float groundHeight = MainCamera().Position().y - metresBelowCamera,
               previousOffset = _groundLift.FlatGroundOffset();
-  const float drift = _groundLift.ApplyMeasuredHeight(groundHeight - GroundHeightAtStart(), TerrainAtUser());
+  const float verticalDrift =
+      _groundLift.ApplyMeasuredGroundHeight(groundHeight - GroundHeightAtStart(), TerrainAtUser());
   if (const float climb = _groundLift.FlatGroundOffset() - previousOffset; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
-  return drift;
+  return verticalDrift;
 }
 
 float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {

@@ -86,7 +86,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
   void SetReliefChosen(bool isChosen);
-  void UpdateFlatGround();  // moves the flat ground to the terrain's height at the user
+  void UpdateFlatGroundHeight();  // moves the flat ground to the terrain's height at the user
 
  private:
   void ShowOrHideRelief();
@@ -98,7 +98,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   // True if the user has chosen the receiver's heights, even while the receiver sends none. The surface offset is
   // ignored then, because it is older than the receiver's last height, and the user cannot change it in this mode.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
-  void SetEllipsoidalHeight(float metres);
+  void SetEllipsoidalHeight(float metres);  // sets _ellipsoidLocalY and moves the ellipsoid
   // Runs a function that may switch the receiver's heights on or off. Then moves the ellipsoid, and raises
   // GnssHeightsLost if necessary.
   template <class Change>
@@ -117,7 +117,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   bool _isReliefChosen = false;
   std::weak_ptr<void> _reliefToken;
   GroundLift _groundLift;
-  float _ellipsoidalHeight = 0;  // local y of the ellipsoid in metres, without the surface offset
+  float _ellipsoidLocalY = 0;  // metres, without the surface offset
   bool _isEllipsoidHeightKnown = true;
   float _surfaceOffset = 0;
   std::weak_ptr<void> _ellipsoidCouplingToken;

@@ -38,16 +38,16 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   _changedTagIds.clear();
   const std::string teamKey = load.CompanySlug + "/" + load.TeamSlug;
   if (std::exchange(_cachedTeamKey, teamKey) != teamKey) _cachedTags.clear();
-  const auto request =
+  const auto tagsRequest =
       AsTask(CreateTagsClient().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, TAG_RADIUS));
   const std::shared_ptr<void> requestStopper(
-      nullptr, [runningRequest = RunCoroutine(request, *this)](void*) mutable { runningRequest.Stop(); });
-  while (!request.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
-  if (!request.IsCompleted() || request.IsFaulted()) BuildCachedTags(load, originLocation);
-  while (!request.IsCompleted()) co_yield NextFrame{};
+      nullptr, [runningRequest = RunCoroutine(tagsRequest, *this)](void*) mutable { runningRequest.Stop(); });
+  while (!tagsRequest.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
+  if (!tagsRequest.IsCompleted() || tagsRequest.IsFaulted()) BuildCachedTags(load, originLocation);
+  while (!tagsRequest.IsCompleted()) co_yield NextFrame{};
 
   std::vector<TagPtr> tags;
-  for (const TagViewModel& tag : request.Result())
+  for (const TagViewModel& tag : tagsRequest.Result())
     if (!_changedTagIds.contains(tag.Id)) tags.push_back(std::make_shared<TagViewModel>(tag));
   if (loadNumber != _loadNumber) co_return;
   std::erase_if(_cachedTags, [&](const auto& cached) { return !_changedTagIds.contains(cached.first); });
@@ -63,11 +63,11 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
     if (i % TAGS_PER_FRAME == 0) co_yield NextFrame{};
   }
   if (loadNumber != _loadNumber) co_return;
-  for (const auto& [id, tag] : previousMarkers) {
-    const auto currentMarker = _loadedTags.find(id);
-    if (currentMarker == _loadedTags.end() || currentMarker->second != tag || _changedTagIds.contains(id)) continue;
-    if (tag) Destroy(Ref<SceneObject>(&tag->Object()));
-    _loadedTags.erase(currentMarker);
+  for (const auto& [id, marker] : previousMarkers) {
+    const auto storedMarker = _loadedTags.find(id);
+    if (storedMarker == _loadedTags.end() || storedMarker->second != marker || _changedTagIds.contains(id)) continue;
+    if (marker) Destroy(Ref<SceneObject>(&marker->Object()));
+    _loadedTags.erase(storedMarker);
   }
 }
 
@@ -92,15 +92,15 @@ void SceneTags::Create(const TagPtr& tag, const GeoCoordinate& tagLocation, cons
 }
 
 void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
-  const Enu position = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
-                                               originLocation.Longitude, 0);
+  const Enu offsetFromOrigin = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0,
+                                                       originLocation.Latitude, originLocation.Longitude, 0);
   SceneObject& tagsRoot = _sceneManager->GetTagsRootContainer();
   const Ref<SceneObject> marker = Instantiate(MarkerTemplate, "Tag", &tagsRoot);
-  marker->SetLocalPosition(Vector3(position.East, 0, position.North));
-  auto& controller = *marker->GetInChildren<TagPreviewController>(true);
-  controller.Initialize(tag, _sceneManager->GetLandscape());
-  controller.TagSelected.AddListener(this,
-                                     [this](const TagPtr& selected) { _sceneManager->OnTagSelected.Invoke(selected); });
+  marker->SetLocalPosition(Vector3(offsetFromOrigin.East, 0, offsetFromOrigin.North));
+  auto& markerController = *marker->GetInChildren<TagPreviewController>(true);
+  markerController.Initialize(tag, _sceneManager->GetLandscape());
+  markerController.TagSelected.AddListener(
+      this, [this](const TagPtr& selected) { _sceneManager->OnTagSelected.Invoke(selected); });
   auto& surfaceFollower = marker->Add<OnSurfaceObject>();
   surfaceFollower.Init(tagLocation.Altitude,
                        {&tagsRoot, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
@@ -108,11 +108,11 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
   surfaceFollower.UpdateHeight();
   if (const auto* renderer = marker->GetInChildren<Renderer>(true))
     _defaultMarkerShader = renderer->SharedMaterial()->Shader();
-  if (_renderMode != RenderMode::TransparentMode) ApplyRenderMode(controller);
+  if (_renderMode != RenderMode::TransparentMode) ApplyRenderModeToMarker(markerController);
 
   Ref<TagPreviewController>& storedMarker = _loadedTags[tag->Id];
   if (storedMarker) Destroy(Ref<SceneObject>(&storedMarker->Object()));
-  storedMarker = &controller;
+  storedMarker = &markerController;
 }
 
 Ref<TagPreviewController> SceneTags::Find(const Guid& tagId) const {
@@ -171,14 +171,14 @@ void SceneTags::SetRenderMode(RenderMode mode, bool justForUnderground) {
   _renderMode = mode;
   _isRenderModeJustForUnderground = justForUnderground;
   if (_loadedTags.empty()) WriteLog(LogKind::Info, "No one tag loaded to the scene");
-  for (const auto& [id, tag] : _loadedTags)
-    if (tag) ApplyRenderMode(*tag);
+  for (const auto& [id, marker] : _loadedTags)
+    if (marker) ApplyRenderModeToMarker(*marker);
 }
 
-void SceneTags::ApplyRenderMode(TagPreviewController& tag) const {
-  if (_isRenderModeJustForUnderground && !tag.IsUnderground()) return;
+void SceneTags::ApplyRenderModeToMarker(TagPreviewController& marker) const {
+  if (_isRenderModeJustForUnderground && !marker.IsUnderground()) return;
   const bool isPitOpen = _renderMode != RenderMode::TransparentMode;
-  if (auto* renderer = tag.Object().GetInChildren<Renderer>(true))
+  if (auto* renderer = marker.Object().GetInChildren<Renderer>(true))
     renderer->OwnMaterial().SetShader(isPitOpen ? ShaderOf(_renderMode) : _defaultMarkerShader);
 }
 

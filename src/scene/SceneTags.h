@@ -37,7 +37,7 @@ class SceneTags : public Component {
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
   void BuildCachedTags(const SceneLoad& load, const GeoCoordinate& originLocation);
-  void ApplyRenderMode(TagPreviewController& tag) const;
+  void ApplyRenderModeToMarker(TagPreviewController& marker) const;
 
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;  // the markers in the scene, by tag

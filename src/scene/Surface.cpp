@@ -28,7 +28,7 @@ void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshG
   Object().SetLayer(LayerByName("Ignore Raycast"));
   _materials = std::move(materials);
   _sideLength = sideMetres;
-  _meshGridSize = meshGridSize;
+  _meshVerticesPerSide = meshGridSize;
   _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // one line every metre
   Object().GetOrAdd<MeshRenderer>().SetSharedMaterial(_materials.Default);
   Object().GetOrAdd<MeshCollider>();
@@ -39,19 +39,19 @@ void Surface::SetHeights(std::vector<float> heights, int gridSize) {
   if (gridSize < 2 || heights.size() != static_cast<std::size_t>(gridSize) * static_cast<std::size_t>(gridSize))
     throw std::invalid_argument("The heights of a terrain tile do not form a square grid.");
   _heights = std::move(heights);
-  _heightGridSize = gridSize;
+  _heightsPerSide = gridSize;
 }
 
 void Surface::BuildMesh() {
-  const float cellSize = _sideLength / static_cast<float>(_meshGridSize - 1);
-  const auto verticesPerSide = static_cast<std::uint32_t>(_meshGridSize);
+  const float cellSize = _sideLength / static_cast<float>(_meshVerticesPerSide - 1);
+  const auto verticesPerSide = static_cast<std::uint32_t>(_meshVerticesPerSide);
   MeshData mesh;
-  for (int row = 0; row < _meshGridSize; ++row)
-    for (int column = 0; column < _meshGridSize; ++column) {
+  for (int row = 0; row < _meshVerticesPerSide; ++row)
+    for (int column = 0; column < _meshVerticesPerSide; ++column) {
       Vector3 vertex =
           NorthWestCorner() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
       if (_isElevated)
-        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _heightGridSize);
+        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _heightsPerSide);
       mesh.Positions.push_back(vertex);
       mesh.Uv0.emplace_back(vertex.x / _sideLength + 0.5f, vertex.z / _sideLength + 0.5f, 0, 0);
     }
@@ -81,7 +81,7 @@ std::optional<float> Surface::FindReliefHeight(const Vector3& worldPoint) const 
   if (std::abs(localPoint.x) > _sideLength / 2 || std::abs(localPoint.z) > _sideLength / 2) return std::nullopt;
   return _heights.empty()
              ? 0
-             : CustomRayCast::GetHeightAtPoint(localPoint, NorthWestCorner(), _heights, _sideLength, _heightGridSize);
+             : CustomRayCast::GetHeightAtPoint(localPoint, NorthWestCorner(), _heights, _sideLength, _heightsPerSide);
 }
 
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {

@@ -42,9 +42,9 @@ class Surface : public Component, public ISurface {
 
   SurfaceMaterials _materials;
   float _sideLength = 0;
-  int _meshGridSize = SIZE_LOW_POLY_GRID;
+  int _meshVerticesPerSide = SIZE_LOW_POLY_GRID;
   std::vector<float> _heights;
-  int _heightGridSize = 0;
+  int _heightsPerSide = 0;
   bool _isElevated = false;
 };
 

@@ -17,25 +17,25 @@ using ::testing::ElementsAre;
 using ::testing::Pointwise;
 
 MATCHER(IsNear, "") { return glm::distance(std::get<0>(arg), std::get<1>(arg)) < 1e-4f; }
-auto ArePoints(const Polyline& expected) { return Pointwise(IsNear(), expected); }
+auto ArePointsNear(const Polyline& expected) { return Pointwise(IsNear(), expected); }
 
 Vector3 X(float x) { return {x, 0, 0}; }
 
 TEST(Polylines, GetMorePointsAtEqualIntervals) {
   const Polyline oneMetreLine{X(0), X(1)};
-  EXPECT_THAT(DetailLineVertices(oneMetreLine, 0.5f), ArePoints({X(0), X(0.5f), X(1), X(1)}));
-  EXPECT_THAT(DetailLineVertices(oneMetreLine, 0.3f), ArePoints({X(0), X(0.3f), X(0.6f), X(0.9f), X(1)}));
+  EXPECT_THAT(DetailLineVertices(oneMetreLine, 0.5f), ArePointsNear({X(0), X(0.5f), X(1), X(1)}));
+  EXPECT_THAT(DetailLineVertices(oneMetreLine, 0.3f), ArePointsNear({X(0), X(0.3f), X(0.6f), X(0.9f), X(1)}));
   EXPECT_TRUE(DetailLineVertices(Polyline{X(0)}, 0.5f).empty());
   EXPECT_THAT(DetailLineVerticesIgnoreOriginal({X(0), X(0.7f), {0.7f, 0, 0.7f}}, 0.5f),
-              ArePoints({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
+              ArePointsNear({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
 }
 
 TEST(Polylines, SimplifyRemovesPointsOnStraightSegments) {
   const Polyline hill{X(0), X(1), {2, 0.001f, 0}, {3, 0.5f, 0}, {4, 1, 0}, {5, 1, 0}, {6, 1, 0}};
-  EXPECT_THAT(SimplifyPolyline(hill, 0.01f), ArePoints({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
-  EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), ArePoints({X(0), X(3), X(1)}));  // the line turns back
+  EXPECT_THAT(SimplifyPolyline(hill, 0.01f), ArePointsNear({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
+  EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), ArePointsNear({X(0), X(3), X(1)}));  // the line turns back
   const Polyline ring{X(0), X(1), X(2), {2, 0, 2}, X(0)};
-  EXPECT_THAT(SimplifyPolyline(ring, 0.01f), ArePoints({X(0), X(2), {2, 0, 2}, X(0)}));
+  EXPECT_THAT(SimplifyPolyline(ring, 0.01f), ArePointsNear({X(0), X(2), {2, 0, 2}, X(0)}));
 }
 
 TEST(Polylines, BecomeRibbonsOrRoundedLines) {
@@ -72,7 +72,7 @@ TEST(Polylines, BecomeRibbonsOrRoundedLines) {
     EXPECT_GT(glm::dot(spikeNodes[i - 1].Rotation * RIGHT, spikeNodes[i].Rotation * RIGHT), 0) << i;
 }
 
-float AreaOf(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>& triangles) {
+float AreaOfTriangles(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>& triangles) {
   float area = 0;
   for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
     const Vector2 a = ring[triangles[i]], ab = ring[triangles[i + 1]] - a, ac = ring[triangles[i + 2]] - a;
@@ -95,9 +95,9 @@ TEST(EarClipper, TriangulatesAnyRingClockwise) {
             {"an L", {{0, 0}, {0, 3}, {1, 3}, {1, 1}, {3, 1}, {3, 0}}, 5},
             {"a comb", {{0, 0}, {0, 3}, {1, 1}, {2, 3}, {3, 1}, {4, 3}, {4, 0}}, 8},
             {"a line", {{0, 0}, {1, 1}, {2, 2}}, 0}};
-  for (const auto& [caseName, ring, area] : cases) {
+  for (const auto& [caseName, ring, expectedArea] : cases) {
     SCOPED_TRACE(caseName);
-    EXPECT_NEAR(AreaOf(ring, Triangulate(ring)), area, 1e-5f);
+    EXPECT_NEAR(AreaOfTriangles(ring, Triangulate(ring)), expectedArea, 1e-5f);
   }
 }
 
@@ -118,20 +118,20 @@ TEST(OutlineCrossings, CuttingOutlineKeepsEnclosedArea) {
              12},
             {"a loop at a vertex", {{0, 0}, {0, 4}, {4, 4}, {4, 1}, {2, 1}, {2, 2}, {3, 2}, {3, 0}}, 1, 15},
             {"a star", {{0, 3}, {2, -3}, {-3, 1}, {3, 1}, {-2, -3}}, 1, 12.2386f}};
-  for (const auto& [caseName, ring, ringCount, area] : cases) {
+  for (const auto& [caseName, ring, expectedRingCount, expectedArea] : cases) {
     SCOPED_TRACE(caseName);
     std::vector<Vector3> outline;
     for (const Vector2& corner : ring) outline.emplace_back(corner.x, 5, corner.y);
     const auto cutRings = CutAtCrossings(outline);
-    EXPECT_EQ(cutRings.size(), ringCount);
+    EXPECT_EQ(cutRings.size(), expectedRingCount);
     float filledArea = 0;
     for (const auto& cutRing : cutRings) {
       Outline flatRing;
       for (const Vector3& corner : cutRing) flatRing.emplace_back(corner.x, corner.z);
-      filledArea += AreaOf(flatRing, Triangulate(flatRing));
+      filledArea += AreaOfTriangles(flatRing, Triangulate(flatRing));
       EXPECT_EQ(cutRing.front().y, 5);
     }
-    EXPECT_NEAR(filledArea, area, 1e-2f);
+    EXPECT_NEAR(filledArea, expectedArea, 1e-2f);
   }
 }
 
@@ -182,18 +182,19 @@ TEST(VertexRenderers, CreateMeshOnceAfterRebuild) {
   EXPECT_EQ(tube.Object().Get<MeshRenderer>()->SharedMesh(), pipeMesh);
   EXPECT_FALSE(buildMesh(tube, {}));
 
-  auto& line = SceneObject::Create("Band")->Add<PlainLineRenderer>();
-  line.Init(-0.5f, 0.25f);
-  const MeshPtr lineMesh = buildMesh(line, {X(0), X(4)});
+  auto& lineRenderer = SceneObject::Create("Band")->Add<PlainLineRenderer>();
+  lineRenderer.Init(-0.5f, 0.25f);
+  const MeshPtr lineMesh = buildMesh(lineRenderer, {X(0), X(4)});
   EXPECT_NEAR(Volume(lineMesh->Data()), 1, 1e-4f);
   EXPECT_NEAR(lineMesh->LocalBounds().Minimum.y, -0.5f, 1e-5f);
 
-  auto& area = SceneObject::Create("Basin")->Add<AreaRenderer>();
-  area.Init(2, true);
+  auto& areaRenderer = SceneObject::Create("Basin")->Add<AreaRenderer>();
+  areaRenderer.Init(2, true);
   const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
-  EXPECT_NEAR(Volume(buildMesh(area, square)->Data()), 2, 1e-4f);
+  EXPECT_NEAR(Volume(buildMesh(areaRenderer, square)->Data()), 2, 1e-4f);
   // The same ring, but closed and in the other direction.
-  EXPECT_NEAR(Volume(buildMesh(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2, 1e-4f);
+  EXPECT_NEAR(Volume(buildMesh(areaRenderer, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2,
+              1e-4f);
 }
 
 // Meshes with thousands of vertices are created on another thread. Changes made in the meantime are not lost.
@@ -205,17 +206,17 @@ TEST(VertexRenderers, CreateLargeMeshesInTheBackground) {
     const float angle = 6.2831853f * static_cast<float>(i) / VERTEX_COUNT;
     star.push_back(Vector3(std::sin(angle), 0, std::cos(angle)) * (i % 2 ? 40.0f : 50.0f));
   }
-  auto& area = SceneObject::Create("Lake")->Add<AreaRenderer>();
-  area.SetVertices(star);
+  auto& areaRenderer = SceneObject::Create("Lake")->Add<AreaRenderer>();
+  areaRenderer.SetVertices(star);
   rig.RunFrames();
-  const auto& renderer = *area.Object().Get<MeshRenderer>();
+  const auto& renderer = *areaRenderer.Object().Get<MeshRenderer>();
   EXPECT_FALSE(renderer.SharedMesh());
   for (Vector3& vertex : star) vertex.y = 7;
-  area.SetVertices(star);  // as when terrain is loaded while the mesh is created
-  area.Rebuild();
+  areaRenderer.SetVertices(star);  // as when terrain is loaded while the mesh is created
+  areaRenderer.Rebuild();
   ASSERT_TRUE(
       rig.RunUntil([&] { return renderer.SharedMesh() && renderer.SharedMesh()->LocalBounds().Maximum.y > 0; }));
-  EXPECT_TRUE(area.IsBuilt());
+  EXPECT_TRUE(areaRenderer.IsBuilt());
 }
 
 TEST(VertexRenderers, PipesKeepTheirWidthAtBends) {
@@ -236,15 +237,15 @@ TEST(VertexRenderers, PipesKeepTheirWidthAtBends) {
     tube.SetVertices(line);
     rig.RunFrames();
     const MeshData& mesh = tube.Object().Get<MeshRenderer>()->SharedMesh()->Data();
-    float area = 0, length = 0;
+    float surfaceArea = 0, lineLength = 0;
     for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {
       const Vector3 a = mesh.Positions[mesh.Indices()[i]];
-      area += glm::length(
-                  glm::cross(mesh.Positions[mesh.Indices()[i + 1]] - a, mesh.Positions[mesh.Indices()[i + 2]] - a)) /
-              2;
+      surfaceArea += glm::length(glm::cross(mesh.Positions[mesh.Indices()[i + 1]] - a,
+                                            mesh.Positions[mesh.Indices()[i + 2]] - a)) /
+                     2;
     }
-    for (std::size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
-    EXPECT_NEAR(area / length, 0.621f, 0.01f);  // the circumference of the twelve sides
+    for (std::size_t i = 1; i < line.size(); ++i) lineLength += glm::distance(line[i - 1], line[i]);
+    EXPECT_NEAR(surfaceArea / lineLength, 0.621f, 0.01f);  // the circumference of the twelve sides
   }
 }
 

@@ -39,16 +39,16 @@ class OnSurfaceTest : public ::testing::Test {
 };
 
 TEST_F(OnSurfaceTest, ObjectsFollowSurfaceWhereItExists) {
-  const auto object = SceneObject::Create("Hydrant", &*Root);
-  object->Add<OnSurfaceObject>().Init(1.2, TerrainReference);
-  const auto objectHeight = [&] { return object->LocalPosition().y; };
+  const auto hydrant = SceneObject::Create("Hydrant", &*Root);
+  hydrant->Add<OnSurfaceObject>().Init(1.2, TerrainReference);
+  const auto hydrantHeight = [&] { return hydrant->LocalPosition().y; };
   Rig.RunFrames();
-  EXPECT_NEAR(objectHeight(), 4.2f, 1e-5f);
+  EXPECT_NEAR(hydrantHeight(), 4.2f, 1e-5f);
   ChangeGround(10, 100);
-  EXPECT_NEAR(objectHeight(), 1.2f, 1e-5f);
+  EXPECT_NEAR(hydrantHeight(), 1.2f, 1e-5f);
   ChangeGround(50, -1);  // there is no surface below the object any more
   Terrain->Changed.Invoke();
-  EXPECT_NEAR(objectHeight(), 1.2f, 1e-5f);
+  EXPECT_NEAR(hydrantHeight(), 1.2f, 1e-5f);
 
   const auto objectBeyondGround = SceneObject::Create("Beyond", &*Root);
   objectBeyondGround->Add<OnSurfaceObject>().Init(1.2, TerrainReference);
@@ -72,7 +72,7 @@ TEST_F(OnSurfaceTest, EachLineVertexFollowsSurface) {
   Rig.RunFrames();
   EXPECT_THAT(heightsOf(renderer), ::testing::ElementsAre(2, 2, 1, 1));
 
-  const auto copy = Copy(*pipe, &*Root);
+  const auto pipeCopy = Copy(*pipe, &*Root);
   // The last vertex is outside the ground, but a point near it on the line is inside.
   ChangeGround(11, 98.9f);
   EXPECT_THAT(heightsOf(renderer), ::testing::ElementsAre(0, 0, -1, -1));
@@ -80,7 +80,7 @@ TEST_F(OnSurfaceTest, EachLineVertexFollowsSurface) {
   EXPECT_THAT(heightsOf(renderer), ::testing::ElementsAre(1, 1, -1, -1));
   Rig.RunFrames();
   EXPECT_NEAR(renderer.Object().Get<MeshRenderer>()->SharedMesh()->LocalBounds().Maximum.y, 1, 0.11f);
-  EXPECT_THAT(heightsOf(*copy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
+  EXPECT_THAT(heightsOf(*pipeCopy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
   EXPECT_EQ(Rig.LogCount("never set"), 0);
 
   Destroy(pipe);  // takes effect at the end of the frame, after the ground has changed
@@ -99,16 +99,16 @@ TEST_F(OnSurfaceTest, ObjectsNearTheUserFollowFirst) {
   }
   Rig.RunFrames(2);
   ChangeGround(11, 100);
-  const auto hasMoved = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
-  EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), hasMoved));
-  EXPECT_FALSE(std::ranges::all_of(valves, hasMoved));
+  const auto hasFollowedGround = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
+  EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), hasFollowedGround));
+  EXPECT_FALSE(std::ranges::all_of(valves, hasFollowedGround));
   ChangeGround(12, 100);  // before all valves have followed the first change
   Rig.RunFrames();
   Destroy(valves[3000]);
   ChangeGround(11, 100);
   Rig.RunFrames(10);
   valves.erase(valves.begin() + 3000);
-  EXPECT_TRUE(std::ranges::all_of(valves, hasMoved));
+  EXPECT_TRUE(std::ranges::all_of(valves, hasFollowedGround));
 }
 
 TEST_F(OnSurfaceTest, MissingInitOrRootCausesError) {

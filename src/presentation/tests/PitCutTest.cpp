@@ -8,11 +8,11 @@
 namespace plom {
 namespace {
 
-constexpr float HALF_WIDTH = 0.05f;
+constexpr float MARK_HALF_WIDTH = 0.05f;
 
 MeshData CreateMark(const std::vector<Vector3>& line) {
   MeshData mark;
-  mark.Positions = LineBuildUtils::CreateLineVertices(line, UP, HALF_WIDTH);
+  mark.Positions = LineBuildUtils::CreateLineVertices(line, UP, MARK_HALF_WIDTH);
   mark.Indices() = LineBuildUtils::CreateLineTriangles(line.size());
   mark.Uv0.assign(mark.Positions.size(), Vector4(0));
   return mark;
@@ -27,9 +27,9 @@ MarkSize MeasureMark(const MeshData& mark) {
   MarkSize markSize;
   for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {
     const auto vertex = [&](std::size_t k) { return mark.Positions[mark.Indices()[i + k]]; };
-    const Vector3 area = glm::cross(vertex(1) - vertex(0), vertex(2) - vertex(0)) / 2.0f;
-    markSize.GroundArea += std::abs(area.y);
-    markSize.WallArea += std::hypot(area.x, area.z);
+    const Vector3 areaVector = glm::cross(vertex(1) - vertex(0), vertex(2) - vertex(0)) / 2.0f;
+    markSize.GroundArea += std::abs(areaVector.y);
+    markSize.WallArea += std::hypot(areaVector.x, areaVector.z);
     for (std::size_t k = 0; k < 3; ++k) markSize.LowestHeight = std::min(markSize.LowestHeight, vertex(k).y);
   }
   return markSize;
@@ -48,11 +48,11 @@ TEST(PitCut, RemovesOnlyThePartAboveThePit) {
       {"at the end", {{0, 0, 0}, 1.5f, 2}, 18.5f, 1}, {"under all of it", {{10, 0, 0}, 12, 2}, 0, 0},
   };
   const MeshData mark = CreateMark({{0, 0, 0}, {20, 0, 0}});
-  for (const auto& [name, pit, length, rimCount] : cases) {
+  for (const auto& [name, pit, remainingLength, rimCount] : cases) {
     SCOPED_TRACE(name);
-    const MarkSize cutMarkSize = MeasureMark(CutAtPit(mark, pit));
-    EXPECT_NEAR(cutMarkSize.GroundArea, length * 2 * HALF_WIDTH, 0.004f);
-    EXPECT_NEAR(cutMarkSize.WallArea, static_cast<float>(rimCount) * 2 * HALF_WIDTH * pit.Depth, 0.03f);
+    const MarkSize cutMarkSize = MeasureMark(CutMarkAtPit(mark, pit));
+    EXPECT_NEAR(cutMarkSize.GroundArea, remainingLength * 2 * MARK_HALF_WIDTH, 0.004f);
+    EXPECT_NEAR(cutMarkSize.WallArea, static_cast<float>(rimCount) * 2 * MARK_HALF_WIDTH * pit.Depth, 0.03f);
     EXPECT_NEAR(cutMarkSize.LowestHeight, rimCount ? -pit.Depth : 0, 1e-5f);
   }
 }

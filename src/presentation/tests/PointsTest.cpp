@@ -37,9 +37,9 @@ TEST_F(PointsTest, ShapeMeshesHaveStandardSize) {
 
     // The faces point outwards if the sum of their signed volumes is positive.
     float volume = 0;
-    const MeshData& data = mesh->Data();
-    for (std::size_t j = 0; j + 2 < data.Positions.size(); j += 3)
-      volume += glm::dot(data.Positions[j], glm::cross(data.Positions[j + 1], data.Positions[j + 2])) / 6;
+    const MeshData& meshData = mesh->Data();
+    for (std::size_t j = 0; j + 2 < meshData.Positions.size(); j += 3)
+      volume += glm::dot(meshData.Positions[j], glm::cross(meshData.Positions[j + 1], meshData.Positions[j + 2])) / 6;
     EXPECT_GT(volume, 0.1f);
     ++shapeCount;
   }
@@ -47,11 +47,11 @@ TEST_F(PointsTest, ShapeMeshesHaveStandardSize) {
 }
 
 TEST_F(PointsTest, CreatesPointsWithConnectorAndInnerSymbol) {
-  ObjectPointDataViewModel data;
-  data.BoundingBoxShape = Point3DShape::Cylinder;
-  data.UndergroundConnectorDepth = 2;
-  data.EnclosedShape = "valve";
-  const PointParts parts = PointBuilder::CreatePoint(data, *Container, TestMaterial, 1);
+  ObjectPointDataViewModel pointData;
+  pointData.BoundingBoxShape = Point3DShape::Cylinder;
+  pointData.UndergroundConnectorDepth = 2;
+  pointData.EnclosedShape = "valve";
+  const PointParts parts = PointBuilder::CreatePoint(pointData, *Container, TestMaterial, 1);
   EXPECT_EQ(parts.Body->LocalScale(), Vector3(0.3f));
   const Bounds connector = GetObjectBounds(*parts.LowerPart);
   EXPECT_NEAR(connector.Minimum.y, -2, 1e-4f);
@@ -61,8 +61,8 @@ TEST_F(PointsTest, CreatesPointsWithConnectorAndInnerSymbol) {
   EXPECT_NEAR(glm::length(symbol.Size()), 0.3f / 2.5f, 1e-3f);
 
   for (const char* name : {"unknown", "../Meshes/valve", "/etc/passwd"}) {
-    data.EnclosedShape = name;
-    EXPECT_THROW(PointBuilder::CreatePoint(data, *Container, TestMaterial, 1), std::invalid_argument) << name;
+    pointData.EnclosedShape = name;
+    EXPECT_THROW(PointBuilder::CreatePoint(pointData, *Container, TestMaterial, 1), std::invalid_argument) << name;
   }
 }
 
@@ -71,13 +71,13 @@ TEST_F(PointsTest, LongManholesHaveLowerPart) {
     double Height;
     float LowestHeight, HighestHeight;
   } cases[]{{-1, -1.5f, 0}, {-3, -3, 0}, {2, 0, 2}};
-  for (const auto& [height, lowestHeight, highestHeight] : cases) {
-    SCOPED_TRACE(height);
-    ObjectPointDataViewModel data;
-    data.BoundingBoxShape = Point3DShape::ManholeRoundType1;
-    data.BoundingBoxHeight = height;
+  for (const auto& [manholeHeight, lowestHeight, highestHeight] : cases) {
+    SCOPED_TRACE(manholeHeight);
+    ObjectPointDataViewModel manholeData;
+    manholeData.BoundingBoxShape = Point3DShape::ManholeRoundType1;
+    manholeData.BoundingBoxHeight = manholeHeight;
     const auto container = SceneObject::Create("Manhole");
-    PointBuilder::CreateManhole(data, *container, TestMaterial, 1);
+    PointBuilder::CreateManhole(manholeData, *container, TestMaterial, 1);
     EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowestHeight, 1e-3f);
     EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highestHeight, 1e-3f);
   }
@@ -90,9 +90,9 @@ TEST_F(PointsTest, LongManholesHaveLowerPart) {
                  {Point3DShape::ManholeAsymmetric, -1.3f, -0.8f},
                  {Point3DShape::Cylinder, -2, 0}};
   for (const auto& [shape, altitude, lowerPartHeight] : olderKinds) {
-    ManholePointDataViewModel data;
-    data.Shape = shape;
-    const ManholeParts parts = ObsoleteManholeBuilder::Build(data, TestMaterial, altitude, 1);
+    ManholePointDataViewModel manholeData;
+    manholeData.Shape = shape;
+    const ManholeParts parts = ObsoleteManholeBuilder::Build(manholeData, TestMaterial, altitude, 1);
     EXPECT_EQ(static_cast<bool>(parts.LowerPart), lowerPartHeight != 0) << altitude;
     if (parts.LowerPart) {
       EXPECT_NEAR(parts.LowerPart->LocalScale().y, lowerPartHeight, 1e-5f);
@@ -129,10 +129,10 @@ TEST_F(PointsTest, LateralsHaveTheRecordedDirection) {
   } cases[]{
       {"angle", "90", 90}, {"angle", "12.5", 12.5f}, {"angle", "north", 0}, {"angle", "NaN", 0}, {"Slope", "3", 0}};
   for (const auto& [name, angle, degrees] : cases) {
-    const auto data = std::make_shared<CustomPointDataViewModel>();
-    data->DynamicProperties.emplace_back(name, angle);
+    const auto lateralData = std::make_shared<CustomPointDataViewModel>();
+    lateralData->DynamicProperties.emplace_back(name, angle);
     PlacemarkBaseDataViewModel placemark;
-    placemark.ObjectTypeData = data;
+    placemark.ObjectTypeData = lateralData;
     EXPECT_EQ(LateralObjectLoader::GetDirectionAngle(placemark), degrees) << name << " " << angle;
   }
 }

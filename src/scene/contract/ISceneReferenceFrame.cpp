@@ -7,7 +7,7 @@ namespace plom {
 void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
   const float cameraHeight = HeightAboveTrueGround(MainCamera().Position());
   move();
-  if (const float drift = ApplyMeasuredGround(cameraHeight); drift != 0) LiftSceneRoot(drift);
+  if (const float verticalDrift = ApplyMeasuredGround(cameraHeight); verticalDrift != 0) LiftSceneRoot(verticalDrift);
 }
 
 }  // namespace plom

@@ -5,9 +5,10 @@
 
 namespace plom {
 void PlacemarkObjectController::OnFirstFrame() {
-  const auto* information = Object().Get<PlacemarkInformationHelper>();
-  _placemarkObject = information->PlacemarkObject;
-  for (const Ref<SceneObject>& part : {information->PlacemarkObject, information->PlacemarkProjectionObject})
+  const auto* informationHelper = Object().Get<PlacemarkInformationHelper>();
+  _placemarkObject = informationHelper->PlacemarkObject;
+  for (const Ref<SceneObject>& part :
+       {informationHelper->PlacemarkObject, informationHelper->PlacemarkProjectionObject})
     if (part) AddFocusListener(*part, *this);
 }
 

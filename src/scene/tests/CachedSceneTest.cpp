@@ -14,16 +14,16 @@ struct CachedSceneTest : SceneTest {
   explicit CachedSceneTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
       : SceneTest({}, maxClockPauseSeconds) {}
   ~CachedSceneTest() override { SetHttpOffline(false); }
-  GeoCoordinate LocationEastOfSite(float east) const {
-    const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(0, east, 0, Site.Latitude);
+  GeoCoordinate LocationEastOfSite(float metresEast) const {
+    const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(0, metresEast, 0, Site.Latitude);
     return {Site.Latitude + degreesFromSite.Latitude, Site.Longitude + degreesFromSite.Longitude};
   }
   // Moves the user to this many metres east of the site and loads the scene there, as after a calibration. Returns true
   // if everything was loaded.
-  bool LoadEastOfSite(float east) {
-    CameraObject->SetPosition({east, 0, 0});
+  bool LoadEastOfSite(float metresEast) {
+    CameraObject->SetPosition({metresEast, 0, 0});
     SceneLoadRequest request = LoadRequestAtSite();
-    request.StartLocation = LocationEastOfSite(east);
+    request.StartLocation = LocationEastOfSite(metresEast);
     request.InitialUserPosition = CameraObject->Position();
     LocationManager->UpdateOriginLocation(request.StartLocation);
     return Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result();
@@ -48,9 +48,9 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
   correctedRecord->Title = "Corrected by the user";
   Placemarks->AddPlacemark(correctedRecord, Site);
   SetHttpOffline(true);
-  for (const float east : {0.0f, 50.0f}) {
-    SCOPED_TRACE(east);
-    EXPECT_FALSE(LoadEastOfSite(east));
+  for (const float metresEast : {0.0f, 50.0f}) {
+    SCOPED_TRACE(metresEast);
+    EXPECT_FALSE(LoadEastOfSite(metresEast));
     ExpectCompleteStreet();
     EXPECT_FALSE(Find("Hydrant 4"));
     EXPECT_TRUE(Find(correctedRecord->Title));
@@ -139,15 +139,15 @@ struct MissingResponseTest : CachedSceneTest {
 };
 
 TEST_F(MissingResponseTest, UsesCacheAfterFiveSeconds) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Scene->Loader = Placemarks->Loader = &overlay;
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = Placemarks->Loader = &loaderOverlay;
   ASSERT_TRUE(Load());
   Server.AddFault({.DelaySeconds = 300});
   const Task<bool> loadTask(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
   RunCoroutine(loadTask, *RoutineHost);
   Wait(8);
   EXPECT_TRUE(loadTask.IsCompleted());
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
   ExpectCompleteStreet();
   Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
@@ -165,8 +165,8 @@ struct EmptyLayerTest : StreetWithoutGas, SceneTest {
 };
 
 TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Placemarks->Loader = &overlay;
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Placemarks->Loader = &loaderOverlay;
   ASSERT_TRUE(Load());
   Server.AddFault({.DelaySeconds = 300});
   CameraObject->SetPosition({60, 0, 0});
@@ -176,7 +176,7 @@ TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
   Scene->EnableScene();
   Wait(8);
   EXPECT_TRUE(Find("Water main"));
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
   Server.ClearFaults();
 }
 

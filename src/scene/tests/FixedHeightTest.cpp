@@ -7,35 +7,35 @@ namespace {
 
 class FixedHeightTest : public SceneTest {
  protected:
-  FixedHeightTest() { Controller = &Scene->Object().Add<FixedHeightController>(); }
+  FixedHeightTest() { HeightController = &Scene->Object().Add<FixedHeightController>(); }
   // Returns the camera's height above the terrain in metres, one frame later.
   float CameraHeightAfterFrame() {
     Rig.RunFrames();
     return CameraObject->Position().y - Scene->GetLandscape().GetSurfacePoint(CameraObject->Position()).y;
   }
-  Ref<FixedHeightController> Controller;
+  Ref<FixedHeightController> HeightController;
 };
 
 TEST_F(FixedHeightTest, GroundKeepsDistanceToCamera) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
-  Controller->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
-  const float initialHeight = CameraHeightAfterFrame();
-  EXPECT_NEAR(initialHeight, USER_HEIGHT + 0.3f, 0.01f);
-  for (const Vector3& position : {Vector3(40, 0.3f, 0), Vector3(40, 0.8f, -30), Vector3(-20, 0, 10)}) {
-    CameraObject->SetPosition(position);
-    EXPECT_NEAR(CameraHeightAfterFrame(), initialHeight, 1e-3f) << ToJson(position);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
+  const float initialCameraHeight = CameraHeightAfterFrame();
+  EXPECT_NEAR(initialCameraHeight, USER_HEIGHT + 0.3f, 0.01f);
+  for (const Vector3& cameraPosition : {Vector3(40, 0.3f, 0), Vector3(40, 0.8f, -30), Vector3(-20, 0, 10)}) {
+    CameraObject->SetPosition(cameraPosition);
+    EXPECT_NEAR(CameraHeightAfterFrame(), initialCameraHeight, 1e-3f) << ToJson(cameraPosition);
   }
-  EXPECT_NEAR(LocationManager->GetUserHeight(), initialHeight, 0.01f);  // the next load uses this height
-  LocationManager->SetUserHeight(initialHeight + 0.2f);
-  EXPECT_NEAR(CameraHeightAfterFrame(), initialHeight + 0.2f, 1e-3f);
+  EXPECT_NEAR(LocationManager->GetUserHeight(), initialCameraHeight, 0.01f);  // the next load uses this height
+  LocationManager->SetUserHeight(initialCameraHeight + 0.2f);
+  EXPECT_NEAR(CameraHeightAfterFrame(), initialCameraHeight + 0.2f, 1e-3f);
 
-  Controller->SetElevationPole(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
+  HeightController->SetElevationPole(2);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
   EXPECT_NEAR(CameraHeightAfterFrame(), 2, 1e-3f);
-  Controller->SetElevationPole(1.8f);  // has no effect, as the mode is switched off in the same frame
-  Controller->SetFixedHeightState(FixedHeightState::None);
+  HeightController->SetElevationPole(1.8f);  // has no effect, as the mode is switched off in the same frame
+  HeightController->SetFixedHeightState(FixedHeightState::None);
   EXPECT_NEAR(CameraHeightAfterFrame(), 2, 1e-3f);  // switching off does not move the ground
   CameraObject->SetPosition({-20, 1, 10});
   EXPECT_NEAR(CameraHeightAfterFrame(), 3, 1e-3f);  // the ground no longer follows the camera
@@ -44,26 +44,26 @@ TEST_F(FixedHeightTest, GroundKeepsDistanceToCamera) {
 TEST_F(FixedHeightTest, AppliesLastModeSetInFrame) {
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
-  Controller->SetElevationPole(2);
+  HeightController->SetElevationPole(2);
   for (const FixedHeightState mode :
        {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight, FixedHeightState::None})
-    Controller->SetFixedHeightState(mode);
+    HeightController->SetFixedHeightState(mode);
   EXPECT_NEAR(CameraHeightAfterFrame(), USER_HEIGHT + 0.3f, 0.01f);
   EXPECT_EQ(LocationManager->GetUserHeight(), USER_HEIGHT);
 }
 
 // While tracking is lost, the camera's height is wrong, so the user's height must not be measured with it.
 TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
-  auto& tracking = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  auto& arSession = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
-  tracking.TrackingState = ArTrackingState::Limited;
+  arSession.TrackingState = ArTrackingState::Limited;
   CameraObject->SetPosition({0, -0.4f, 0});
   Rig.RunFrames(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
   Rig.RunFrames(2);
   CameraObject->SetPosition(Vector3(0));
-  tracking.TrackingState = ArTrackingState::SessionTracking;
+  arSession.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
   EXPECT_NEAR(CameraHeightAfterFrame(), USER_HEIGHT, 0.01f);
 }
@@ -72,9 +72,9 @@ TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
 TEST_F(FixedHeightTest, DetectsPoleInTrench) {
   ASSERT_TRUE(Load());
   float measuredPhoneHeight = 2;  // metres above the ground
-  Controller->MeasureHeight = [&] { return measuredPhoneHeight; };
-  Controller->SetElevationPole(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
+  HeightController->MeasureHeight = [&] { return measuredPhoneHeight; };
+  HeightController->SetElevationPole(2);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
   for (const auto& [newPhoneHeight, expectedCameraHeight] :
        {std::pair(1.8f, 2.0f), {1.55f, 1.55f}, {1.8f, 1.8f}, {1.9f, 2.0f}}) {
     measuredPhoneHeight = newPhoneHeight;
@@ -85,7 +85,7 @@ TEST_F(FixedHeightTest, DetectsPoleInTrench) {
 
 TEST_F(FixedHeightTest, FixedHeightCanBeEnabledBeforeLoad) {
   for (const FixedHeightState mode : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
-    Controller->SetFixedHeightState(mode);
+    HeightController->SetFixedHeightState(mode);
   Rig.RunFrames(3);
   EXPECT_EQ(Scene->GetLandscapeRelatedRootContainer().Position().y, 0);
   ASSERT_TRUE(Load());

@@ -20,11 +20,11 @@ class FocusTest : public SceneTest {
   }
   // Moves the camera to 1 m south of the object, at this depth in metres below the ground. With depth 0, the camera
   // looks down from above.
-  void LookAt(const SceneObject& object, float depth) {
+  void LookAt(const SceneObject& object, float cameraDepth) {
     Vector3 position = GetObjectBounds(object).Centre();
-    position.y = Scene->GetLandscape().GetSurfacePoint(position).y - depth;
-    CameraObject->SetPosition(depth > 0 ? position - FORWARD : position + UP);
-    CameraObject->SetEuler({depth > 0 ? 0 : 90, 0, 0});
+    position.y = Scene->GetLandscape().GetSurfacePoint(position).y - cameraDepth;
+    CameraObject->SetPosition(cameraDepth > 0 ? position - FORWARD : position + UP);
+    CameraObject->SetEuler({cameraDepth > 0 ? 0 : 90, 0, 0});
   }
   void LookAway() {
     CameraObject->SetPosition({0, 50, 0});
@@ -38,18 +38,18 @@ class FocusTest : public SceneTest {
   }
   // Adds a drain with a diameter of 1.2 m this many metres north of the site. Its top is 1.2 m below the ground. If
   // endHeight is higher than the drain, the drain ends with a vertical part up to this height.
-  PlacemarkRefPtr AddDrain(double north, double endHeight = -1.8) {
+  PlacemarkRefPtr AddDrain(double metresNorth, double endHeight = -1.8) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
-    const auto line = std::make_shared<LineGeometry>();
+    const auto lineGeometry = std::make_shared<LineGeometry>();
     const auto pipeData = std::make_shared<PipeLineDataViewModel>();
-    for (const double east : {0, 8})
-      line->Points.emplace_back(Site.Latitude + north * DEGREES_PER_METRE, Site.Longitude + east * DEGREES_PER_METRE,
-                                -1.8);
-    if (endHeight > -1.8) line->Points.emplace_back(line->Points.back()).Altitude = endHeight;
+    for (const double metresEast : {0, 8})
+      lineGeometry->Points.emplace_back(Site.Latitude + metresNorth * DEGREES_PER_METRE,
+                                        Site.Longitude + metresEast * DEGREES_PER_METRE, -1.8);
+    if (endHeight > -1.8) lineGeometry->Points.emplace_back(lineGeometry->Points.back()).Altitude = endHeight;
     pipeData->ObjectType = ObjectType::Line;
     pipeData->Diameter = 1.2;
     record->Id = "drain";
-    record->Geometry = line;
+    record->Geometry = lineGeometry;
     record->ObjectTypeData = pipeData;
     const PlacemarkRefPtr drain = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(3);
@@ -75,7 +75,7 @@ TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
             {"Manhole 5", 1.3f, 2.6f, false},
             {"Cable trench 2", 0.65f, 0.55f, false},
             {"Settling tank 1", 0, -0.4f, false}};
-  for (const auto& [title, cameraDepth, depth, hasColumns] : cases) {
+  for (const auto& [title, cameraDepth, expectedDepth, hasColumns] : cases) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
     ASSERT_TRUE(placemark);
@@ -83,7 +83,7 @@ TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
     Rig.RunFrames();
     ASSERT_TRUE(IsDepthBarVisible());
     EXPECT_TRUE(IsOutlineVisible());
-    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.03);
+    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -expectedDepth, 0.03);
     Wait(0.4);
     EXPECT_EQ(DepthColumnCount(), 0u);
     Wait(0.2);
@@ -126,8 +126,7 @@ TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
             drain->PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().RenderQueue());
 }
 
-// From above, all points within the drain's radius of 0.6 m count as equally near. FindTopNear() returns the highest of
-// them.
+// Seen from above, all points within the drain's radius of 0.6 m count as equally near. The highest of them is found.
 TEST_F(FocusTest, FindsTopOfVerticalPipe) {
   const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
   const Vector3 pipeEnd = pipe->Object().ToWorld(pipe->Vertices().back());
@@ -192,8 +191,8 @@ TEST_F(FocusTest, TapSelectsPipeUnderCursor) {
       pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { pipeEvents += "tapped "; }),
       pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { pipeEvents += "focused "; }),
       pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { pipeEvents += "unfocused "; })};
-  for (const auto& [targetObject, depth] : cameraViews) {
-    LookAt(*targetObject, depth);
+  for (const auto& [targetObject, cameraDepth] : cameraViews) {
+    LookAt(*targetObject, cameraDepth);
     Rig.Press(screenCentre);
     LookAway();  // during the tap, the phone turns away from the object
     Rig.Release(screenCentre);
@@ -222,17 +221,17 @@ TEST_F(FocusTest, DisplayOptionsApplyAtOnceToFocusedObject) {
   const PlacemarkRefPtr waterMain = Find("Water main");
   LookAt(waterMain->Placemark(), 1.2f);
   Rig.RunFrames();
-  for (const bool isOptionOn : {false, true}) {
-    Scene->ChangeOutlinesVisiblity(isOptionOn);
-    EXPECT_EQ(IsOutlineVisible(), isOptionOn);
+  for (const bool areOutlinesOn : {false, true}) {
+    Scene->ChangeOutlinesVisiblity(areOutlinesOn);
+    EXPECT_EQ(IsOutlineVisible(), areOutlinesOn);
   }
   waterMain->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
   Wait(1.2);
-  for (const bool isOptionOn : {true, false}) {
-    Scene->ChangeProjectionAutosize(isOptionOn);
+  for (const bool isAutosizeOn : {true, false}) {
+    Scene->ChangeProjectionAutosize(isAutosizeOn);
     Wait(0.3);
     const SceneObject* realSizeMark = waterMain->PlacemarkProjection->FindChild("RealsizeProjection");
-    EXPECT_EQ(realSizeMark && realSizeMark->IsActive(), isOptionOn);
+    EXPECT_EQ(realSizeMark && realSizeMark->IsActive(), isAutosizeOn);
   }
 }
 
@@ -291,12 +290,13 @@ TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
 // and is left out.
 TEST_F(FocusTest, OmitsDepthColumnNearAnotherColumn) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
-  const auto line = std::make_shared<LineGeometry>();
-  for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
-    line->Points.emplace_back(Site.Latitude + north * DEGREES_PER_METRE,
-                              Site.Longitude + east * DEGREES_PER_METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);
+  const auto lineGeometry = std::make_shared<LineGeometry>();
+  for (const auto& [metresNorth, metresEast] : {std::pair(0, 0), {3, 0}, {3, 3}})
+    lineGeometry->Points.emplace_back(
+        Site.Latitude + metresNorth * DEGREES_PER_METRE,
+        Site.Longitude + metresEast * DEGREES_PER_METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);
   record->Id = "bent";
-  record->Geometry = line;
+  record->Geometry = lineGeometry;
   auto& depthColumns = *Placemarks->AddPlacemark(record, Site)->PlacemarkContainer->Get<TubeTooltipController>();
   depthColumns.ShowTooltip();
   EXPECT_EQ(DepthColumnCount(), 2u);
@@ -355,15 +355,15 @@ TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
 // main's third vertex.
 class PitTest : public FocusTest {
  protected:
-  void OpenPit(float east) {
+  void OpenPit(float metresEast) {
     const Vector3 position =
         WaterMain->Placemark().ToWorld(WaterMain->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east), 1, 2};
+    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(position + RIGHT * metresEast), 1, 2};
   }
-  bool IsMarkCut(float east) const {
+  bool IsMarkCut(float metresEast) const {
     const Vector3 position =
         WaterMain->Placemark().ToWorld(WaterMain->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east);
+    const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(position + RIGHT * metresEast);
     RayHit hit;
     return !CastRay(*WaterMain->PlacemarkProjection->Get<Collider>(), {groundPoint + UP, -UP}, 3, hit);
   }
@@ -405,13 +405,13 @@ TEST_F(PitTest, MarkIsCutAtPit) {
 
 // A mark with thousands of vertices is built on another thread.
 TEST_F(PitTest, PitAlsoCutsMarksBeingBuilt) {
-  const auto line = std::make_shared<LineGeometry>();
+  const auto lineGeometry = std::make_shared<LineGeometry>();
   for (int i = 0; i < 3000; ++i)
-    line->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
+    lineGeometry->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
   record->Id = "17";
   record->GeometryType = GeometryType::Line;
-  record->Geometry = line;
+  record->Geometry = lineGeometry;
   const PlacemarkRefPtr placemark = Placemarks->AddPlacemark(record, Site);
   const auto& markRenderer = *placemark->PlacemarkProjection->Get<ProjectionRenderer>();
   Rig.RunFrames();

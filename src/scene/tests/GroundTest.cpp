@@ -25,7 +25,7 @@ TEST(GroundLift, DistinguishesClimbFromDrift) {
   GroundLift groundLift;
   for (const auto& step : steps) {
     SCOPED_TRACE(step.Description);
-    EXPECT_NEAR(groundLift.ApplyMeasuredHeight(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
+    EXPECT_NEAR(groundLift.ApplyMeasuredGroundHeight(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
     EXPECT_NEAR(groundLift.FlatGroundOffset(), step.FlatGroundOffset, 1e-5f);
   }
 }
@@ -48,8 +48,8 @@ class SlopeTest : public StreetFiles, public SceneTest {
 
   // Moves the user to this position, with the phone at this height above the ground, and corrects the scene by this
   // height, as if it had been measured.
-  void WalkAndMeasureHeight(float east, float phoneHeight = USER_HEIGHT) {
-    CameraObject->SetPosition({east, 0.1f * east + phoneHeight - USER_HEIGHT, 0});
+  void WalkAndMeasureHeight(float metresEast, float phoneHeight = USER_HEIGHT) {
+    CameraObject->SetPosition({metresEast, 0.1f * metresEast + phoneHeight - USER_HEIGHT, 0});
     if (const float drift = Scene->ApplyMeasuredGround(phoneHeight); drift != 0) Scene->LiftSceneRoot(drift);
     Rig.RunFrames(2);
   }
@@ -91,9 +91,9 @@ TEST_F(SlopeTest, FlatDrawingDoesNotChangeTrueHeight) {
 
 TEST_F(SlopeTest, PipesKeepDepthOnSlope) {
   ASSERT_TRUE(Load());
-  for (const float east : {10.0f, 40.0f, -20.0f}) {
-    SCOPED_TRACE(east);
-    WalkAndMeasureHeight(east);
+  for (const float metresEast : {10.0f, 40.0f, -20.0f}) {
+    SCOPED_TRACE(metresEast);
+    WalkAndMeasureHeight(metresEast);
     ExpectPipeDepths();
     EXPECT_NEAR(
         Scene->HeightAboveGround(CameraObject->Position() - UP * (USER_HEIGHT + 1), Find("Gas main")->Placemark()), -1,
@@ -178,8 +178,9 @@ TEST_F(SlopeTest, LeavingPoleModeKeepsPipeDepths) {
   auto& heightController = Scene->Object().Add<FixedHeightController>();
   heightController.SetElevationPole(2);
   heightController.SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
-  for (const float east : {0.0f, 20.0f}) {
-    CameraObject->SetPosition({east, 0.1f * east + 0.5f, 0});  // the phone is on the pole, 2 m above the street
+  for (const float metresEast : {0.0f, 20.0f}) {
+    // The phone is on the pole, 2 m above the street.
+    CameraObject->SetPosition({metresEast, 0.1f * metresEast + 0.5f, 0});
     Rig.RunFrames(2);
     EXPECT_NEAR(PipeHeightAboveGround("Gas main", 2), -1, 0.03f);
     EXPECT_NEAR(PipeHeightAboveGround("Water main", 2), -1, 0.03f);
@@ -198,9 +199,9 @@ TEST_F(HillTest, PipeFollowsHillsAndDips) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   Rig.RunFrames(5);
-  for (float east = -80; east <= 80; east += 5) {
-    const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint({east, 0, 4});
-    EXPECT_NEAR(PipeHeightAboveGround("Water main", groundPoint), -1, 0.1f) << east;
+  for (float metresEast = -80; metresEast <= 80; metresEast += 5) {
+    const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint({metresEast, 0, 4});
+    EXPECT_NEAR(PipeHeightAboveGround("Water main", groundPoint), -1, 0.1f) << metresEast;
   }
 }
 

@@ -35,13 +35,13 @@ TEST_F(SceneTest, PointsUseTheirOwnHeight) {
     const char* Title;
     float Depth, HeadingDegrees;
   } cases[]{{"Unsorted record 4", 0, 0}, {"Survey mark 5", 0, 0}, {"Lateral 9", 2, 35}};
-  for (const auto& [title, depth, heading] : cases) {
+  for (const auto& [title, expectedDepth, expectedHeading] : cases) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
     ASSERT_TRUE(placemark);
     const Vector3 position = placemark->Placemark().Position();
-    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(position).y - position.y, depth, 0.03f);
-    EXPECT_NEAR(placemark->Placemark().Euler().y, heading, 0.01f);
+    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(position).y - position.y, expectedDepth, 0.03f);
+    EXPECT_NEAR(placemark->Placemark().Euler().y, expectedHeading, 0.01f);
   }
 }
 
@@ -50,8 +50,8 @@ TEST_F(SceneTest, NewObjectsIgnoreAltitudeOfOrigin) {
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
   const auto heightOf = [&](const PlacemarkRefPtr& placemark) {
-    const auto* line = placemark->Placemark().Get<VertexRenderer>();
-    return placemark->Placemark().ToWorld(line ? line->Vertices().front() : Vector3(0)).y;
+    const auto* lineRenderer = placemark->Placemark().Get<VertexRenderer>();
+    return placemark->Placemark().ToWorld(lineRenderer ? lineRenderer->Vertices().front() : Vector3(0)).y;
   };
   for (const char* title : {"Water main", "Gas main", "Manhole 5", "Hydrant 4"}) {
     SCOPED_TRACE(title);
@@ -80,11 +80,11 @@ TEST_F(SceneTest, AltitudeDoesNotChangeHorizontalPosition) {
   Scene->TranslateSceneRoot(Vector3(2, 0, 3), true);
 
   auto record = std::make_shared<PlacemarkBaseDataViewModel>();
-  const auto line = std::make_shared<LineGeometry>();
-  line->Points = {{coordinate.Latitude, coordinate.Longitude, ALTITUDE},
-                  {coordinate.Latitude, coordinate.Longitude + 0.0001, ALTITUDE}};
+  const auto lineGeometry = std::make_shared<LineGeometry>();
+  lineGeometry->Points = {{coordinate.Latitude, coordinate.Longitude, ALTITUDE},
+                          {coordinate.Latitude, coordinate.Longitude + 0.0001, ALTITUDE}};
   record->Id = "17";
-  record->Geometry = line;
+  record->Geometry = lineGeometry;
   record->GeometryType = GeometryType::Line;
   record->AltitudeMode = AltitudeMode::Absolute;
   const LoadedPlacemarkParts parts = UnknownLoader(*Scene).Load(record, Site, true);
@@ -114,13 +114,13 @@ TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
   const std::vector<PointGeometry> vertices{{Site.Latitude + 0.018, Site.Longitude, -1},
                                             {Site.Latitude + 0.018, Site.Longitude + 0.0001, -1},
                                             {Site.Latitude + 0.0181, Site.Longitude, -1}};
-  const auto line = std::make_shared<LineGeometry>();
+  const auto lineGeometry = std::make_shared<LineGeometry>();
   const auto polygon = std::make_shared<PolygonGeometry>();
-  line->Points = polygon->Points = vertices;
+  lineGeometry->Points = polygon->Points = vertices;
   UnknownLoader loader(*Scene);
   const auto areaRecord = createRecord(polygon, nullptr);
   // Loads the area twice, because the first load changes the type in its record.
-  for (const PlacemarkPtr& record : {createRecord(line, nullptr), areaRecord, areaRecord}) {
+  for (const PlacemarkPtr& record : {createRecord(lineGeometry, nullptr), areaRecord, areaRecord}) {
     const LoadedPlacemarkParts parts = loader.Load(record, Site, true);
     Rig.RunFrames(2);
     const auto& shapeRenderer = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
@@ -164,14 +164,14 @@ TEST_F(SceneTest, ShowsRecordsThatContainErrors) {
 TEST_F(SceneTest, AddedPlacemarkIgnoresInvalidHeight) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
-  const auto line = std::make_shared<LineGeometry>(*record->GetLineGeometry().at(0));
-  line->Points[1].Altitude = 9999;
-  record->Geometry = line;
+  const auto lineGeometry = std::make_shared<LineGeometry>(*record->GetLineGeometry().at(0));
+  lineGeometry->Points[1].Altitude = 9999;
+  record->Geometry = lineGeometry;
   const PlacemarkRefPtr pipe = Placemarks->AddPlacemark(record, Site);
   Rig.RunFrames(2);
   const Bounds bounds = GetObjectBounds(pipe->Placemark());
   EXPECT_LT(bounds.Maximum.y, -USER_HEIGHT);
-  EXPECT_EQ(line->Points[1].Altitude, 9999);
+  EXPECT_EQ(lineGeometry->Points[1].Altitude, 9999);
 }
 
 // Some records have a height relative to the ground, although they say that it is absolute. The loader must recognise
@@ -179,10 +179,10 @@ TEST_F(SceneTest, AddedPlacemarkIgnoresInvalidHeight) {
 TEST_F(SceneTest, CorrectsWrongHeightModeOfManhole) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
-  const DemoSite site(DemoSite::DemoDescriptionPath());
+  const DemoSite demoSite(DemoSite::DemoDescriptionPath());
   const SitePoint pointUphill{1.5, 70};
-  const GeoCoordinate manholeLocation = site.CoordinateOf(pointUphill);
-  for (const double recordedHeight : {-1.5, site.EllipsoidalHeight(pointUphill) - 1.5}) {
+  const GeoCoordinate manholeLocation = demoSite.CoordinateOf(pointUphill);
+  for (const double recordedHeight : {-1.5, demoSite.EllipsoidalHeight(pointUphill) - 1.5}) {
     record->AltitudeMode = AltitudeMode::Absolute;
     record->Geometry =
         std::make_shared<PointGeometry>(manholeLocation.Latitude, manholeLocation.Longitude, recordedHeight);
@@ -205,7 +205,7 @@ TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
             {"Inspection shaft 3", 0, -1.5f, 0},
             {"Inspection shaft 3", 0.03, -1.47f, 0.03f},
             {"Inspection shaft 3", -2, -2, -0.5f}};
-  for (const auto& [title, altitude, lowest, highest] : cases) {
+  for (const auto& [title, altitude, lowestHeight, highestHeight] : cases) {
     SCOPED_TRACE(Format("{0} {1}", title, altitude));
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find(title)->PlacemarkViewModel);
     if (const auto* data = dynamic_cast<const ObjectPointDataViewModel*>(record->ObjectTypeData.get())) {
@@ -219,8 +219,8 @@ TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
     const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(2);
     const Bounds bounds = GetObjectBounds(manhole->Placemark());
-    EXPECT_NEAR(bounds.Minimum.y + USER_HEIGHT, lowest, 0.01);
-    EXPECT_NEAR(bounds.Maximum.y + USER_HEIGHT, highest, 0.01);
+    EXPECT_NEAR(bounds.Minimum.y + USER_HEIGHT, lowestHeight, 0.01);
+    EXPECT_NEAR(bounds.Maximum.y + USER_HEIGHT, highestHeight, 0.01);
   }
 }
 
@@ -246,10 +246,10 @@ TEST_F(SceneTest, ShowsPlaceholderIfLoaderFails) {
 TEST_F(SceneTest, LinesAndAreasWithoutExtentGetLabels) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
-  const auto line = std::make_shared<LineGeometry>();
+  const auto lineGeometry = std::make_shared<LineGeometry>();
   const auto polygon = std::make_shared<PolygonGeometry>();
-  line->Points = polygon->Points = std::vector(3, PointGeometry(Site.Latitude, Site.Longitude, -1));
-  for (const GeometryPtr& geometry : {GeometryPtr(line), GeometryPtr(polygon)}) {
+  lineGeometry->Points = polygon->Points = std::vector(3, PointGeometry(Site.Latitude, Site.Longitude, -1));
+  for (const GeometryPtr& geometry : {GeometryPtr(lineGeometry), GeometryPtr(polygon)}) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = "17";
     record->GeometryType = geometry->GeometryType;
@@ -339,13 +339,13 @@ TEST_F(SceneTest, InvalidPipesThrowWithReason) {
       {ObjectType::Line, createMultiGeometry({createLine(2)}), pipeData, "Invalid geometry for the pipe."},
       {ObjectType::Line, createLine(2), nullptr,
        "Object type data should be 'PipeDataViewModel' configuration for placemark '17'"}};
-  for (const auto& [type, geometry, data, expectedError] : cases) {
+  for (const auto& [objectType, geometry, objectTypeData, expectedError] : cases) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = "17";
-    record->ObjectType = type;
+    record->ObjectType = objectType;
     record->GeometryType = geometry ? geometry->GeometryType : GeometryType::Line;
     record->Geometry = geometry;
-    record->ObjectTypeData = data;
+    record->ObjectTypeData = objectTypeData;
     try {
       loader.Load(record, Site);
       ADD_FAILURE() << expectedError;

@@ -21,12 +21,13 @@ class ModelsTest : public SceneTest {
   }
   // Starts to load the models round the site. The returned value becomes true when the load has ended.
   std::shared_ptr<bool> StartLoadingModels() const {
-    const auto isDone = std::make_shared<bool>(false);
-    ModelsLoader->LoadModelsAsync(Company->Slug, Company->TeamSlug, Site, ActiveLayers(), [isDone] { *isDone = true; });
-    return isDone;
+    const auto isLoadDone = std::make_shared<bool>(false);
+    ModelsLoader->LoadModelsAsync(Company->Slug, Company->TeamSlug, Site, ActiveLayers(),
+                                  [isLoadDone] { *isLoadDone = true; });
+    return isLoadDone;
   }
-  void WaitUntilDone(const std::shared_ptr<bool>& isDone) {
-    EXPECT_TRUE(Rig.RunUntil([&] { return *isDone; }));
+  void WaitUntilDone(const std::shared_ptr<bool>& isLoadDone) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return *isLoadDone; }));
     Rig.RunFrames();
   }
 
@@ -39,19 +40,19 @@ TEST_F(ModelsTest, ModelHasCorrectPositionAndIsSelectable) {
   ASSERT_TRUE(Load());
   ASSERT_TRUE(Rig.RunUntil([&] { return FindHouse() != nullptr; }));
   SceneObject* house = FindHouse();
-  const SceneObject& container = *house->Parent();
-  EXPECT_NEAR(container.LocalPosition().x, 12, 0.01f);
-  EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);
-  const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(container.Position());
-  EXPECT_NEAR(container.Position().y, groundPoint.y, 0.05f);  // the terrain's grid has errors of some centimetres
+  const SceneObject& houseContainer = *house->Parent();
+  EXPECT_NEAR(houseContainer.LocalPosition().x, 12, 0.01f);
+  EXPECT_NEAR(houseContainer.LocalPosition().z, -14, 0.01f);
+  const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(houseContainer.Position());
+  EXPECT_NEAR(houseContainer.Position().y, groundPoint.y, 0.05f);  // the terrain's grid has errors of some centimetres
 
-  EXPECT_TRUE(container.Get<MeshBatch>());  // parts with the same material are drawn in one call
+  EXPECT_TRUE(houseContainer.Get<MeshBatch>());  // parts with the same material are drawn in one call
 
   house->Get<PlacemarkMobileClicker>()->OnInputClicked();
   const auto selectedModel = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();
   ASSERT_TRUE(selectedModel);
   EXPECT_EQ(selectedModel->PlacemarkViewModel->Id, "house");
-  EXPECT_EQ(selectedModel->PlacemarkViewModel->ExternalId, container.Name());
+  EXPECT_EQ(selectedModel->PlacemarkViewModel->ExternalId, houseContainer.Name());
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
 
   Scene->ChangeSurfaceShadingType(SurfaceShadingType::Wireframe);
@@ -69,11 +70,11 @@ TEST_F(ModelsTest, ModelHasCorrectPositionAndIsSelectable) {
 
 TEST_F(ModelsTest, RequestsModelsWithinBoundingBox) {
   ASSERT_TRUE(Load());
-  const auto isDone = std::make_shared<bool>(false);
+  const auto isLoadDone = std::make_shared<bool>(false);
   ModelsLoader->LoadModelsAsync(Company->Slug, Company->TeamSlug, {Site.Latitude - 0.001, Site.Longitude - 0.001},
                                 {Site.Latitude + 0.001, Site.Longitude + 0.001}, ActiveLayers(),
-                                [isDone] { *isDone = true; });
-  WaitUntilDone(isDone);
+                                [isLoadDone] { *isLoadDone = true; });
+  WaitUntilDone(isLoadDone);
   EXPECT_GT(RequestCount(Format("/nodes/inbbox?api-version=14.3&minLatitude={0}", Site.Latitude - 0.001)), 0);
 }
 
@@ -107,10 +108,10 @@ TEST_F(ModelsTest, FailedLoadEndsAndCanBeRepeated) {
 
 TEST_F(ModelsTest, RetriesFailedRequests) {
   const DemoServer::Fault faults[] = {{.IsResponseCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
-  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
+  for (const char* requestPath : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
     for (DemoServer::Fault fault : faults) {
-      SCOPED_TRACE(Format("{0} {1}", path, fault.Status));
-      fault.Path = path;
+      SCOPED_TRACE(Format("{0} {1}", requestPath, fault.Status));
+      fault.Path = requestPath;
       Server.AddFault(fault);
       WaitUntilDone(StartLoadingModels());
       Server.ClearFaults();
@@ -190,8 +191,8 @@ TEST_F(ModelsTest, RequestsEachNodeOnlyOnce) {
 
 TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {
   WaitUntilDone(StartLoadingModels());
-  const auto isHouseShownAt = [&](float east) {
-    CameraObject->SetPosition({east, 1.5f, 0});
+  const auto isHouseShownAt = [&](float metresEast) {
+    CameraObject->SetPosition({metresEast, 1.5f, 0});
     WaitUntilDone(StartLoadingModels());
     return FindHouse() != nullptr;
   };
@@ -211,14 +212,15 @@ TEST_F(ModelsTest, LoadWaitsForNodesOfEarlierLoad) {
 }
 
 TEST_F(ModelsTest, CleaningSceneStopsRunningLoads) {
-  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
-    SCOPED_TRACE(path);
-    Server.AddFault({.Path = path, .DelaySeconds = 0.3});
-    const int requestCountBefore = RequestCount(path) + Server.DelayedRequestCount();
-    const auto isDone = StartLoadingModels();
-    EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount(path) + Server.DelayedRequestCount() > requestCountBefore; }));
+  for (const char* requestPath : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
+    SCOPED_TRACE(requestPath);
+    Server.AddFault({.Path = requestPath, .DelaySeconds = 0.3});
+    const int requestCountBefore = RequestCount(requestPath) + Server.DelayedRequestCount();
+    const auto isLoadDone = StartLoadingModels();
+    EXPECT_TRUE(
+        Rig.RunUntil([&] { return RequestCount(requestPath) + Server.DelayedRequestCount() > requestCountBefore; }));
     Scene->CleanScene();
-    WaitUntilDone(isDone);
+    WaitUntilDone(isLoadDone);
     Server.ClearFaults();
     Rig.Wait(2);
     EXPECT_EQ(ModelContainerCount(), 0);

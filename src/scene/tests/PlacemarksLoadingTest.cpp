@@ -14,16 +14,16 @@ struct SitePosition {
 
 class PlacemarksLoadingTest : public SceneTest {
  protected:
-  PointGeometry PointAt(const SitePosition& location) const {
+  PointGeometry PointAt(const SitePosition& sitePosition) const {
     constexpr double METRES_PER_DEGREE = 111'320;
-    return {Site.Latitude + location.North / METRES_PER_DEGREE,
-            Site.Longitude + location.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))),
-            location.Altitude};
+    return {Site.Latitude + sitePosition.North / METRES_PER_DEGREE,
+            Site.Longitude + sitePosition.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))),
+            sitePosition.Altitude};
   }
   template <class Shape>
   std::shared_ptr<Shape> CreateShape(std::initializer_list<SitePosition> positions) const {
     const auto shape = std::make_shared<Shape>();
-    for (const SitePosition& location : positions) shape->Points.push_back(PointAt(location));
+    for (const SitePosition& sitePosition : positions) shape->Points.push_back(PointAt(sitePosition));
     return shape;
   }
   void AddRecordToResponse(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
@@ -39,8 +39,8 @@ class PlacemarksLoadingTest : public SceneTest {
   }
   GeometryPtr CreateThreePoints() const {
     const auto points = std::make_shared<MultiGeometry>();
-    for (const SitePosition& location : {SitePosition{1, 0, 2.5}, SitePosition{2, 0}, SitePosition{3, 0}})
-      points->Geometries.push_back(std::make_shared<PointGeometry>(PointAt(location)));
+    for (const SitePosition& sitePosition : {SitePosition{1, 0, 2.5}, SitePosition{2, 0}, SitePosition{3, 0}})
+      points->Geometries.push_back(std::make_shared<PointGeometry>(PointAt(sitePosition)));
     return points;
   }
 
@@ -151,8 +151,8 @@ TEST_F(PlacemarksLoadingTest, KeepsPlacemarksWithoutTypeOnReload) {
   AppSettings::Instance().ReplaceBackendServer(Backend.Url());
   auto& placemarksManager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
-  const auto loadEastOfSite = [&](double east) {
-    const PointGeometry location = PointAt({east, 0});
+  const auto loadEastOfSite = [&](double metresEast) {
+    const PointGeometry location = PointAt({metresEast, 0});
     Run(placemarksManager.RenderPlacemarks(
             placemarksManager.BeginLoad("a", "t", {location.Latitude, location.Longitude}), Site, {LayerId}))
         .Wait();

@@ -33,12 +33,12 @@ TEST_F(SceneLoadingTest, HidingSceneKeepsFirstLoadRunning) {
 
 TEST_F(SceneLoadingTest, KeepsUnchangedPlacemarksOnReload) {
   ASSERT_TRUE(Load());
-  const auto existingPlacemarks = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+  const auto placemarksBeforeReload = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(RunUntilLogged("Scene preload end"));
-  const auto keptCount = std::ranges::count_if(
-      existingPlacemarks, [](const auto& placemark) { return bool(placemark->PlacemarkContainer); });
-  EXPECT_GT(keptCount, static_cast<std::ptrdiff_t>(existingPlacemarks.size() / 2));
+  const auto keptPlacemarkCount = std::ranges::count_if(
+      placemarksBeforeReload, [](const auto& placemark) { return bool(placemark->PlacemarkContainer); });
+  EXPECT_GT(keptPlacemarkCount, static_cast<std::ptrdiff_t>(placemarksBeforeReload.size() / 2));
   std::set<std::string> jsonTexts;  // to find duplicates, which must not exist
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     EXPECT_TRUE(jsonTexts.insert(ToJson(*placemark->PlacemarkViewModel)).second)
@@ -111,11 +111,11 @@ TEST_F(SceneLoadingTest, ChangingCompanyStopsRetries) {
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCountBefore; }));
   Rig.Wait(0.4);
 
-  const auto otherCompany = std::make_shared<CompanyViewModel>(*Company);
-  otherCompany->Id = Guid::New();
-  otherCompany->Layers.resize(1);
-  Session->SetProperty("ActiveCompany", CompanyPtr(otherCompany));
-  Session->SetProperty("ActiveCompanyId", otherCompany->Id);
+  const auto companyWithOneLayer = std::make_shared<CompanyViewModel>(*Company);
+  companyWithOneLayer->Id = Guid::New();
+  companyWithOneLayer->Layers.resize(1);
+  Session->SetProperty("ActiveCompany", CompanyPtr(companyWithOneLayer));
+  Session->SetProperty("ActiveCompanyId", companyWithOneLayer->Id);
   ASSERT_TRUE(Load());
   const int searchCount = RequestCount("/placemarks/inradius");
   Rig.Wait(15);
@@ -285,15 +285,15 @@ TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
 
 TEST_F(ValveRowTest, KeepsOldPlacemarksUntilReplaced) {
   ASSERT_TRUE(Load());
-  const PlacemarkRefs oldPlacemarks = Placemarks->GetAllPlacemasks();
+  const PlacemarkRefs placemarksBeforeWalk = Placemarks->GetAllPlacemasks();
   // Marks all placemarks as built without terrain, so that they are built again.
-  for (const PlacemarkRefPtr& placemark : oldPlacemarks) placemark->PointCountWithoutTerrain = 5;
-  const auto isOldPlacemark = [&](const PlacemarkRefPtr& placemark) {
-    return std::ranges::find(oldPlacemarks, placemark) != oldPlacemarks.end();
+  for (const PlacemarkRefPtr& placemark : placemarksBeforeWalk) placemark->PointCountWithoutTerrain = 5;
+  const auto isFromBeforeWalk = [&](const PlacemarkRefPtr& placemark) {
+    return std::ranges::find(placemarksBeforeWalk, placemark) != placemarksBeforeWalk.end();
   };
   std::size_t minNearbyCount = SIZE_MAX;
-  for (const float east : {50, 100}) {
-    CameraObject->SetPosition({east, 0, 0});
+  for (const float metresEast : {50, 100}) {
+    CameraObject->SetPosition({metresEast, 0, 0});
     const int loadCount = Rig.LogCount("Scene preload start");
     RunSlowFramesUntil([&] { return Rig.LogCount("Scene preload start") > loadCount; });
     for (int i = 0; i < 10; ++i) {
@@ -303,9 +303,9 @@ TEST_F(ValveRowTest, KeepsOldPlacemarksUntilReplaced) {
   }
   EXPECT_GT(minNearbyCount, 70u);
   RunSlowFramesUntil([&] { return Rig.LogCount("Scene preload end") == 2; });
-  const PlacemarkRefs currentPlacemarks = Placemarks->GetAllPlacemasks();
-  EXPECT_EQ(currentPlacemarks.size(), 599u);
-  EXPECT_EQ(std::ranges::count_if(currentPlacemarks, isOldPlacemark), 0);
+  const PlacemarkRefs placemarksAfterWalk = Placemarks->GetAllPlacemasks();
+  EXPECT_EQ(placemarksAfterWalk.size(), 599u);
+  EXPECT_EQ(std::ranges::count_if(placemarksAfterWalk, isFromBeforeWalk), 0);
 }
 
 // A street with a manhole every 10 cm.

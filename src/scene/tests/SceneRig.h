@@ -32,9 +32,9 @@ class SceneTest : public PlomTest {
   static constexpr float USER_HEIGHT = 1.5f;  // metres from the ground to the phone
 
   // Uses the demo site unless another site file is given.
-  explicit SceneTest(const std::filesystem::path& site = {},
+  explicit SceneTest(const std::filesystem::path& siteFile = {},
                      double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
-      : PlomTest(maxClockPauseSeconds), Server({.SitePath = site}) {
+      : PlomTest(maxClockPauseSeconds), Server({.SitePath = siteFile}) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     LocationManager = &SceneObject::Create("Location")->Add<UserLocationManager>();
     LocationManager->SetUserHeight(USER_HEIGHT);

@@ -19,23 +19,23 @@ TEST_F(SceneTest, PlacemarksHaveRecordedPositions) {
 
   const struct {
     const char* Title;
-    float Depth, North;  // of the line's first loaded vertex, in metres
-  } lines[]{{"Water main", 1.2f, -2.5f}, {"Sewer", 2.6f, 0.8f}, {"Gas main", 0.8f, 5.4f}};
-  for (const auto& [title, depth, north] : lines) {
+    float Depth, North;  // of the pipe's first loaded vertex, in metres
+  } pipes[]{{"Water main", 1.2f, -2.5f}, {"Sewer", 2.6f, 0.8f}, {"Gas main", 0.8f, 5.4f}};
+  for (const auto& [title, expectedDepth, expectedNorth] : pipes) {
     SCOPED_TRACE(title);
-    const PlacemarkRefPtr line = Find(title);
-    ASSERT_TRUE(line);
-    const Vector3 firstVertex = line->Placemark().ToWorld(line->Placemark().Get<VertexRenderer>()->Vertices().front());
-    EXPECT_NEAR(firstVertex.z, north, 0.02f);
-    EXPECT_NEAR(groundHeightAt(firstVertex) - firstVertex.y, depth, 0.03f);
-    EXPECT_TRUE(line->IsUnderground());
+    const PlacemarkRefPtr pipe = Find(title);
+    ASSERT_TRUE(pipe);
+    const Vector3 firstVertex = pipe->Placemark().ToWorld(pipe->Placemark().Get<VertexRenderer>()->Vertices().front());
+    EXPECT_NEAR(firstVertex.z, expectedNorth, 0.02f);
+    EXPECT_NEAR(groundHeightAt(firstVertex) - firstVertex.y, expectedDepth, 0.03f);
+    EXPECT_TRUE(pipe->IsUnderground());
   }
   const PlacemarkRefPtr hydrant = Find("Hydrant 4");
   ASSERT_TRUE(hydrant);
-  const Vector3 position = hydrant->Placemark().Position();
-  EXPECT_NEAR(position.x, -1, 0.02f);
-  EXPECT_NEAR(position.z, -4.9f, 0.02f);
-  EXPECT_NEAR(position.y, groundHeightAt(position), 0.02f);
+  const Vector3 hydrantPosition = hydrant->Placemark().Position();
+  EXPECT_NEAR(hydrantPosition.x, -1, 0.02f);
+  EXPECT_NEAR(hydrantPosition.z, -4.9f, 0.02f);
+  EXPECT_NEAR(hydrantPosition.y, groundHeightAt(hydrantPosition), 0.02f);
   EXPECT_FALSE(hydrant->IsUnderground());
   const PlacemarkRefPtr shaft = Find("Inspection shaft 9");
   ASSERT_TRUE(shaft);
@@ -99,14 +99,14 @@ TEST_F(SceneTest, LogsFewFailuresWhileOffline) {
 }
 
 TEST_F(SceneTest, SecondLoadReplacesFirst) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Scene->Loader = &overlay;
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &loaderOverlay;
   const Task<bool> firstLoad(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
   RunCoroutine(firstLoad, *LocationManager);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  EXPECT_TRUE(overlay.IsShown());
+  EXPECT_TRUE(loaderOverlay.IsShown());
   ASSERT_TRUE(Load());
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
   EXPECT_TRUE(firstLoad.IsCompleted());
   EXPECT_FALSE(firstLoad.Result());
   const std::size_t placemarkCount = PlacemarkCount();
@@ -123,24 +123,24 @@ TEST_F(SceneTest, SecondLoadReplacesFirst) {
 }
 
 TEST_F(SceneTest, StoppedLoadHidesOverlayAndMessages) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Scene->Loader = &overlay;
-  const auto screen = SceneObject::Create("Screen");
-  screen->Add<Canvas>();
-  Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &loaderOverlay;
+  const auto canvasObject = SceneObject::Create("Screen");
+  canvasObject->Add<Canvas>();
+  Instantiate(&BuildNotificationArea, "Notifications", canvasObject.Get());
   const Task<bool> stoppedLoad(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
   RunCoroutine(stoppedLoad, *LocationManager);
   ASSERT_TRUE(Rig.RunUntil([] { return FindComponent<NotificationController>() != nullptr; }));
-  EXPECT_TRUE(overlay.IsShown());
+  EXPECT_TRUE(loaderOverlay.IsShown());
   Scene->StopAndCleanScene();
   Rig.RunFrames(2);
   EXPECT_FALSE(FindComponent<NotificationController>());
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
 
   Destroy(CameraObject);
   const Task<bool> failedLoad = Run<bool>(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
   EXPECT_FALSE(failedLoad.Result());
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
 }
 
 TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
@@ -204,22 +204,22 @@ TEST_F(SceneTest, SwitchingLayerDuringBuildCreatesNoDuplicates) {
 TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   ASSERT_TRUE(Load());
   const PlacemarkRefPtr sewer = Find("Sewer");
-  const auto newRecord = std::make_shared<PlacemarkBaseDataViewModel>(*sewer->PlacemarkViewModel);
+  const auto sewerRecord = std::make_shared<PlacemarkBaseDataViewModel>(*sewer->PlacemarkViewModel);
   const std::size_t placemarkCount = PlacemarkCount();
   std::vector<Guid> changedLayers;
   Placemarks->LayerChanged.AddListener(&*RoutineHost, [&](const Guid& layer) { changedLayers.push_back(layer); });
-  Placemarks->AddPlacemark(newRecord, Site);
+  Placemarks->AddPlacemark(sewerRecord, Site);
   EXPECT_EQ(PlacemarkCount(), placemarkCount);
   EXPECT_FALSE(sewer->PlacemarkContainer);
-  const PlacemarkRefPtr newSewer = Find("Sewer");
+  const PlacemarkRefPtr rebuiltSewer = Find("Sewer");
   auto& selector = SingletonOf<PlacemarkSelector>();
-  selector.SelectPlacemark(newSewer);
-  EXPECT_EQ(selector.GetCurrentPlacemark(), newSewer);
-  Placemarks->DeletePlacemark(*newSewer);
+  selector.SelectPlacemark(rebuiltSewer);
+  EXPECT_EQ(selector.GetCurrentPlacemark(), rebuiltSewer);
+  Placemarks->DeletePlacemark(*rebuiltSewer);
   EXPECT_EQ(PlacemarkCount(), placemarkCount - 1);
   selector.DeselectPlacemark();
-  EXPECT_EQ(Placemarks->FindPlacemarkRef(newRecord->DataSourceId, newRecord->Id), nullptr);
-  EXPECT_EQ(changedLayers, std::vector(2, newRecord->SceneLayer));
+  EXPECT_EQ(Placemarks->FindPlacemarkRef(sewerRecord->DataSourceId, sewerRecord->Id), nullptr);
+  EXPECT_EQ(changedLayers, std::vector(2, sewerRecord->SceneLayer));
 
   // Deletes a placemark while its layer is being built from an older response.
   CameraObject->SetPosition({50, 0, 0});
@@ -256,24 +256,24 @@ TEST_F(SceneTest, CalibrationAndCorrectionsMoveScene) {
     return std::pair(Scene->GetLandscapeRelatedRootContainer().Position().y,
                      Scene->GetEllipsoidalRootContainer().Position().y);
   };
-  const auto [terrainHeight, ellipsoidHeight] = rootHeights();
+  const auto [initialTerrainHeight, initialEllipsoidHeight] = rootHeights();
   Scene->LiftSceneRoot(1);
-  EXPECT_NEAR(rootHeights().first, terrainHeight + 1, 1e-4f);
-  EXPECT_NEAR(rootHeights().second, ellipsoidHeight + 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().first, initialTerrainHeight + 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight + 1, 1e-4f);
   Scene->UpdateSurfaceOffset(2);
-  EXPECT_NEAR(rootHeights().second, ellipsoidHeight - 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight - 1, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
   // While the receiver's heights are used, the surface offset is ignored, and lifting the scene does not move the
   // ellipsoid.
   Scene->OnIsGnssElevationEnabledChanged(true);
   Run(Scene->LiftSceneRootWithAnimation(1));
-  EXPECT_NEAR(rootHeights().first, terrainHeight + 2, 1e-4f);
-  EXPECT_NEAR(rootHeights().second, ellipsoidHeight + 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().first, initialTerrainHeight + 2, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight + 1, 1e-4f);
   Scene->SetGnssHeightsAvailable(false);  // from now on, lifting the scene also moves the ellipsoid
   Scene->LiftSceneRoot(-1);
-  EXPECT_NEAR(rootHeights().second, ellipsoidHeight, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::Internal);
-  EXPECT_NEAR(rootHeights().second, ellipsoidHeight - 2, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight - 2, 1e-4f);
 
   const GeoCoordinate targetLocation(Site.Latitude + 0.0002, Site.Longitude);
   Scene->TranslateSceneRoot(targetLocation, true);

@@ -30,16 +30,16 @@ TEST(Cursor, FindsObjectAtScreenCentre) {
             {24, 20, "Untagged", TRANSPARENT_LAYER, "Pipe"},
             {26, 20, "Untagged", TRANSPARENT_LAYER, "Wall"},
             {101, 102, "Untagged", "Default", ""}};
-  for (const auto& [pipeDistance, wallDistance, wallTag, wallLayer, expectedHit] : cases) {
+  for (const auto& [pipeDistance, wallDistance, wallTag, wallLayer, expectedHitName] : cases) {
     pipe->SetPosition({1 + pipeDistance, 0, 0});
     wall->SetPosition({1 + wallDistance, 0, 0});
     wall->SetTag(wallTag);
     wall->SetLayer(LayerByName(wallLayer));
     rig.RunFrames();
-    EXPECT_EQ(cursor.HitObject() ? cursor.HitObject()->Name() : "", expectedHit);
-    EXPECT_EQ(cursor.IsGazingAtObject(), *expectedHit != 0);
+    EXPECT_EQ(cursor.HitObject() ? cursor.HitObject()->Name() : "", expectedHitName);
+    EXPECT_EQ(cursor.IsGazingAtObject(), *expectedHitName != 0);
     const float expectedDistance =
-        *expectedHit ? (std::string_view(expectedHit) == "Pipe" ? pipeDistance : wallDistance) - 0.5f : 100;
+        *expectedHitName ? (std::string_view(expectedHitName) == "Pipe" ? pipeDistance : wallDistance) - 0.5f : 100;
     EXPECT_NEAR(cursor.GetFocusPoint().x, 1 + expectedDistance, 1e-3f);
   }
 }
@@ -144,10 +144,10 @@ TEST_F(LayersTest, StoresLayerChoiceForEachTeam) {
 TEST_F(LayersTest, KeepsUsersChoiceWhenCompanyLayersChange) {
   SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   const CompanyPtr companyWithAllLayers = Session.ActiveCompany();
-  const auto setCompanyLayers = [&](std::string_view layers) {
+  const auto setCompanyLayers = [&](std::string_view layerLetters) {
     const auto company = std::make_shared<CompanyViewModel>(*companyWithAllLayers);
     std::erase_if(company->Layers,
-                  [&](const auto& layer) { return layers.find(LettersOf({layer.Id})) == layers.npos; });
+                  [&](const auto& layer) { return layerLetters.find(LettersOf({layer.Id})) == layerLetters.npos; });
     Session.SetProperty("ActiveCompany", CompanyPtr(company));
   };
   setCompanyLayers("ABC");

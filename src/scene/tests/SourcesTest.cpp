@@ -19,9 +19,9 @@ struct ManySourcesFiles : SiteFiles {
       const std::string layerName = Format("l{0}", i);
       layerLines += Format("layer {0} {0} 1E88E5 relative\n", layerName);
       teamLine += " " + layerName;
-      const int east = i % 7 == 0 ? 5000 : i % 50, north = i / 50;
+      const int metresEast = i % 7 == 0 ? 5000 : i % 50, metresNorth = i / 50;
       const std::string pipeLine =
-          Format("pipe {0} {0} 1 0 0 0.2 1 {1} {2} {1} {3}\n", layerName, east, north, north + 3);
+          Format("pipe {0} {0} 1 0 0 0.2 1 {1} {2} {1} {3}\n", layerName, metresEast, metresNorth, metresNorth + 3);
       if (i / 10 == 2 || i == 9) pipeLines += "odd source works\n";
       if (i / CANAL_LAYER_COUNT == 14) pipeLines += "odd source canal\n";
       pipeLines += pipeLine;

@@ -109,17 +109,17 @@ TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
 TEST_F(SceneTest, GridModesMakeTerrainVisible) {
   ASSERT_TRUE(Load());
   const auto& tileRenderer = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
-  const auto isVisible = [&] {
+  const auto isTerrainVisible = [&] {
     return tileRenderer.IsActiveAndEnabled() && tileRenderer.SharedMaterial()->MainColour().A > 0;
   };
   using enum SurfaceGridMode;
-  EXPECT_FALSE(isVisible());
+  EXPECT_FALSE(isTerrainVisible());
   for (const SurfaceGridMode mode : {Radius, None, Visible, RadiusWithoutGlobalTransparency, None}) {
     Scene->SetSurfaceGridMode(mode);
-    EXPECT_EQ(isVisible(), mode != None) << ToText(mode);
+    EXPECT_EQ(isTerrainVisible(), mode != None) << ToText(mode);
   }
   Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // a green ground, as for debugging
-  EXPECT_TRUE(isVisible());
+  EXPECT_TRUE(isTerrainVisible());
 }
 
 TEST_F(SceneTest, FindsGroundAtTileEdge) {
