@@ -32,9 +32,9 @@ void Adjustment::AdjustCalibration() {
     return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
   const bool hasSceneDrifted = accuracyManager.HasSceneDrifted(),
              isHeadingWrong = hasSceneDrifted && IsSceneHeadingWrong();
-  if (const auto position = FindAccuratePosition()) {
+  if (const auto gnssPosition = FindAccurateGnssPosition()) {
     if (!CheckTrackingSince(CurrentClock().MonotonicSeconds() - MAX_FIX_DELAY_SECONDS)) return;
-    SingletonOf<SceneLoading>().UpdateUserLocation(*position);
+    SingletonOf<SceneLoading>().UpdateUserLocation(*gnssPosition);
     // Marks a wrong heading as uncertain, because the fix corrects only the position.
     if (isHeadingWrong) accuracyManager.MarkSceneUncertain();
     accuracyManager.MarkPositionReliable();
@@ -51,14 +51,15 @@ void Adjustment::AdjustCalibration() {
 
 // Ignores fixes from before an interruption of tracking, because the user's path since then is unknown. Also ignores
 // fixes without a timestamp if the phone has moved in the last 2 s: they may be late.
-std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
-  constexpr double MAX_MOVEMENT_METRES = 0.2;
+std::optional<GeoCoordinate> Adjustment::FindAccurateGnssPosition() const {
+  constexpr double MAX_PHONE_MOVEMENT_METRES = 0.2;
   const auto& phoneLocator = SingletonOf<PhoneLocator>();
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficientAccuracy = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficientAccuracy) return {};
   if (phoneLocator.IsReceiverLeftBehind() || phoneLocator.MustIgnoreReceiver()) return {};
-  if (!fix.MetaInfo.Gga.FixTime && phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES)
+  if (!fix.MetaInfo.Gga.FixTime &&
+      phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_PHONE_MOVEMENT_METRES)
     return {};
   if (fix.MeasuredAt < phoneLocator.PhonePathKnownSince()) return {};
   // Uses the compass only if the scene's heading is clearly wrong, because cars disturb the compass.
@@ -89,14 +90,15 @@ void Adjustment::CreateAdjustCalibrationScreen() {
       {.HeightValue = ExpectedCameraHeight() * 100,
        .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
        .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedCameraHeight()); },
-       .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); },
+       .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); },
        .MeasurementSystem = options.MeasurementSystem,
        .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
        .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
   adjustmentScreen.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
   adjustmentScreen.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
-  TriggerOn(adjustmentScreen.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
-  adjustmentScreen.OnConfirmed.AddListener(this, &Adjustment::ConfirmScene);
+  TriggerEventWhen(adjustmentScreen.OnAdjusmentCalibrationMenuCloseReuested,
+                   MainSceneEvent::CloseAdjustCalibrationRequested);
+  adjustmentScreen.OnConfirmed.AddListener(this, &Adjustment::MarkPlausibleSceneReliable);
   adjustmentScreen.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
   adjustmentScreen.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
   adjustmentScreen.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
@@ -112,7 +114,7 @@ void Adjustment::DestroyAdjustCalibrationScreen() {
 // Called when the user taps the tick. Marks an uncertain scene as reliable, with these exceptions:
 // - if tracking does not work, or if a fix contradicts the scene's position, nothing changes
 // - if the compass contradicts the scene's heading, only the position becomes reliable
-void Adjustment::ConfirmScene() {
+void Adjustment::MarkPlausibleSceneReliable() {
   auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
   if ((!accuracyManager.IsPositionUncertain() && !accuracyManager.IsHeadingUncertain()) || !CheckTracking()) return;
   const LocationEstimate locationEstimate = LocateUser();

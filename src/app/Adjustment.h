@@ -13,7 +13,8 @@ class Adjustment : public MainScenePart {
   // moves the scene so that the user is at the position of this fix. Otherwise lets the user correct the scene by hand.
   // If tracking is lost, or was interrupted in the last 2 s, shows a warning instead of moving the scene.
   void AdjustCalibration();
-  std::optional<GeoCoordinate> FindAccuratePosition() const;  // the user's position by GNSS, if accurate and current
+  // Returns the user's position by GNSS, or nothing if there is no accurate and current fix.
+  std::optional<GeoCoordinate> FindAccurateGnssPosition() const;
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
 
@@ -31,7 +32,7 @@ class Adjustment : public MainScenePart {
   void HideCompass();
 
  private:
-  void ConfirmScene();
+  void MarkPlausibleSceneReliable();
   void AutoHeightAdjustmentDone(float height);  // height: from the ground to the camera, as measured, in metres
   Routine LiftScene(float verticalDrift, float userHeight);
   void FixElevation();                 // moves the scene's ground to the user's height below the camera

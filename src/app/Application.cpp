@@ -93,19 +93,19 @@ void BuildApplication(const ApplicationSetup& setup) {
     return std::make_unique<HttpEventPublisher>(host, AppSettings::Instance().BackendServerUrl, SessionProperties());
   });
 
-  const auto dynamicObjects = SceneObject::Create("DynamicObjects");
-  const auto sessionOrigin = SceneObject::Create("ArSessionOrigin");
-  BuildArCamera(*sessionOrigin);
-  BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
+  const auto dynamicObjectsParent = SceneObject::Create("DynamicObjects");
+  const auto arSessionOrigin = SceneObject::Create("ArSessionOrigin");
+  BuildArCamera(*arSessionOrigin);
+  BuildArPlanes(*arSessionOrigin, CurrentPhone().Ar);
   servicesObject->Add<DisplayOrientation>();
   servicesObject->Add<UserLocationManager>();
   servicesObject->Add<TrackingWatch>();
-  LoaderController& loader = BuildOverlays();
+  LoaderController& loadingIndicator = BuildOverlays();
   BuildSession(*SceneObject::Create("Session"));
-  BuildScene(&loader);
+  BuildScene(&loadingIndicator);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
   // Moves the object with thousands of placemarks to the end, because FindComponent() searches the objects in order.
-  dynamicObjects->SetAsLastSibling();
+  dynamicObjectsParent->SetAsLastSibling();
 }
 
 Vector3 AntennaOffset() {

@@ -13,7 +13,7 @@ void BimProgress::OnCreated() {
     SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
-  TriggerOn(_progressManager->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
+  TriggerEventWhen(_progressManager->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
 }
 
 void BimProgress::ShowBimProgressDetails() {

@@ -35,7 +35,7 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
 void Calibrations::OpenCalibrationScreen() {
   CurrentPhone().Ar->SetPlaneDetectionEnabled(true);
   _previousUserHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
-  MeasureUserHeight();
+  StoreMeasuredUserHeight();
   auto& calibrationManager = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _calibrationObject = &calibrationManager.Object();
   const Positions& positionsPart = SingletonOf<Positions>();
@@ -47,12 +47,12 @@ void Calibrations::OpenCalibrationScreen() {
                            .LocationCorrectors = &locationCorrections.CorrectionEvents(),
                            .GnssBubbleStateController = locationCorrections.BubbleState()});
   calibrationManager.OnCalibrationFinished.AddListener(this, &Calibrations::CalibrationFinished);
-  TriggerOn(calibrationManager.OnCalibrationCanceled, _cancelationEvent);
+  TriggerEventWhen(calibrationManager.OnCalibrationCanceled, _cancelationEvent);
   calibrationManager.StartCalibration(!IsFirstCalibrationWasDone());
 }
 
-void Calibrations::MeasureUserHeight() {
-  const auto userHeight = SingletonOf<LocationCorrections>().MeasureHeight();
+void Calibrations::StoreMeasuredUserHeight() {
+  const auto userHeight = SingletonOf<LocationCorrections>().MeasurePhoneHeight();
   if (!userHeight) return;
   SingletonOf<IUserLocationManager>().SetUserHeight(*userHeight);
   if (!std::exchange(_isHeightMessageShown, true))
@@ -61,7 +61,7 @@ void Calibrations::MeasureUserHeight() {
 
 void Calibrations::CalibrationFinished(const CalibrationResult& result) {
   _previousUserHeight.reset();
-  MeasureUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
+  StoreMeasuredUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _calibrationResult = result;
   SingletonOf<SceneLoading>().SetStartLocation(result);

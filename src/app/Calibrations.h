@@ -14,15 +14,15 @@ class Calibrations : public MainScenePart {
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
-  void ResumeCalibration() { Start(_cancelationEvent); }  // starts again after the user has tried to add a company
+  void RestartCalibration() { Start(_cancelationEvent); }  // after the user has tried to add a company
   void DestroyCalibrationSystem();
   // Marks the scene's position and heading as reliable if the calibration has found them, otherwise as uncertain. Call
   // this after SceneLoading::LoadScene().
   void SetSceneReliability();
 
   bool IsFirstCalibrationWasDone() const;
-  void CheckCalibration();   // opens the scene or, if there was no calibration yet, the calibration
-  void MeasureUserHeight();  // stores the height that tracking measures, if there is one
+  void CheckCalibration();         // opens the scene or, if there was no calibration yet, the calibration
+  void StoreMeasuredUserHeight();  // does nothing if the measured height is missing or implausible
 
  private:
   void Start(MainSceneEvent cancelationEvent);

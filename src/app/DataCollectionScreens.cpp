@@ -20,12 +20,12 @@ void DataCollectionScreens::LoadTemplatesCacheForCompany() {
 void DataCollectionScreens::ShowDataCollectionScreen() {
   _log->LogInfo("FSM ACTION Show data collection screen.");
   Destroy(_dataCollectionMenu);
-  auto& menu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
-  _dataCollectionMenu = &menu.Object();
-  TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
-  menu.Initialize(*_templatesProvider, Main().Options(), &SingletonOf<IArPlaneDetector>());
+  auto& dataCollectionMenu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
+  _dataCollectionMenu = &dataCollectionMenu.Object();
+  TriggerEventWhen(dataCollectionMenu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
+  dataCollectionMenu.Initialize(*_templatesProvider, Main().Options(), &SingletonOf<IArPlaneDetector>());
   auto& locationCorrections = SingletonOf<LocationCorrections>();
-  menu.ShowAccuracyBubbles(locationCorrections.CorrectionEvents(), locationCorrections.BubbleState());
+  dataCollectionMenu.ShowAccuracyBubbles(locationCorrections.CorrectionEvents(), locationCorrections.BubbleState());
 }
 
 void DataCollectionScreens::HideDataCollectionScreen() {

@@ -24,17 +24,17 @@ void DebugTools::OpenDebugMenu() {
   _log->LogInfo("FSM ACTION Open debug menu.");
   if (_debugMenu) return _debugMenu->Show();
   _debugMenu = &OpenScreen<DebugMenuController>(&BuildDebugMenu, "DebugMenu");
-  TriggerOn(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
-  TriggerOn(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
-  TriggerOn(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
-  TriggerOn(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
-  TriggerOn(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
-  TriggerOn(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
-  TriggerOn(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
-  TriggerOn(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
-  TriggerOn(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
-  TriggerOn(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
-  TriggerOn(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
+  TriggerEventWhen(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
+  TriggerEventWhen(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
+  TriggerEventWhen(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
+  TriggerEventWhen(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
+  TriggerEventWhen(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
+  TriggerEventWhen(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
+  TriggerEventWhen(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
+  TriggerEventWhen(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
+  TriggerEventWhen(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
+  TriggerEventWhen(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
+  TriggerEventWhen(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);

@@ -43,11 +43,12 @@ void InfoCards::ShowInfoCard() {
   if (!selectedRecord) return CloseInfocard();
   auto recordTask = AsTask(selectedRecord->GeometryType == GeometryType::Mesh ? GetBimElement(selectedRecord)
                                                                               : GetPlacemark(selectedRecord));
-  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  recordTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selectedRecord](const auto& task) mutable {
-    overlay = nullptr;
-    PlacemarkLoaded(task, selectedRecord);
-  });
+  const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
+  recordTask.ContinueWith(
+      [this, overlay = ShowLoaderUntilReleased(loadingIndicator), selectedRecord](const auto& task) mutable {
+        overlay = nullptr;
+        PlacemarkLoaded(task, selectedRecord);
+      });
   RunCoroutine(recordTask, *this);
 }
 
@@ -59,22 +60,24 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selectedRecord)
 
 RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selectedRecord) const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto elementTask = AsTask(
+  const auto bimElementTask = AsTask(
       _bimApiClient->GetElementData(company->Slug, company->TeamSlug, selectedRecord->ExternalId, selectedRecord->Id));
-  co_yield elementTask.Run();
-  const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
-  record->Id = record->Title = selectedRecord->Id;
-  record->ExternalId = selectedRecord->ExternalId;
-  record->LayerName = selectedRecord->LayerName;
-  record->GeometryType = GeometryType::Mesh;
-  for (const auto& [name, value] : elementTask.Result().Attributes) record->DescriptionData.push_back({name, value});
-  if (record->DescriptionData.empty()) {
-    record->DescriptionData.push_back({Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
-                                       Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
-    if (record->LayerName.empty())
-      record->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
+  co_yield bimElementTask.Run();
+  const PlacemarkFullPtr elementRecord = std::make_shared<PlacemarkFullDataViewModel>();
+  elementRecord->Id = elementRecord->Title = selectedRecord->Id;
+  elementRecord->ExternalId = selectedRecord->ExternalId;
+  elementRecord->LayerName = selectedRecord->LayerName;
+  elementRecord->GeometryType = GeometryType::Mesh;
+  for (const auto& [name, value] : bimElementTask.Result().Attributes)
+    elementRecord->DescriptionData.push_back({name, value});
+  if (elementRecord->DescriptionData.empty()) {
+    elementRecord->DescriptionData.push_back(
+        {Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
+         Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
+    if (elementRecord->LayerName.empty())
+      elementRecord->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
   }
-  co_yield record;
+  co_yield elementRecord;
 }
 
 // Opens the card of the loaded placemark. If loading has failed, reports this and deselects the placemark. Does nothing
@@ -102,9 +105,9 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   const bool isPermissionsVisible = Main().Allows(Activity::EditingRecords);
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto imageTask = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
-  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selectedRecord = SelectedRecord(), placemark,
-                          isPermissionsVisible](const auto& task) mutable {
+  const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
+  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loadingIndicator), selectedRecord = SelectedRecord(),
+                          placemark, isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
     if (!IsSelected(selectedRecord)) return;
     if (task.IsFaulted()) {
@@ -122,7 +125,7 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
   auto& card = OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
   _infoCard = &card.Object();
   card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
-  TriggerOn(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
+  TriggerEventWhen(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
   card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
   card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
@@ -149,7 +152,7 @@ bool InfoCards::IsPlacemarkBeingChanged() const {
   return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
 }
 
-void InfoCards::CallOnLinePlacemark(void (PlacemarkController::*method)()) const {
+void InfoCards::CallSelectedLinePlacemark(void (PlacemarkController::*method)()) const {
   const PlacemarkRefPtr selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   if (!selectedPlacemark || !selectedPlacemark->PlacemarkController) return;
   if (selectedPlacemark->PlacemarkViewModel->GeometryType == GeometryType::Line)

@@ -18,7 +18,7 @@ class InfoCards : public MainScenePart {
   bool IsCardOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
   // True while the user moves the placemark or edits its attributes, and while a change is being sent.
   bool IsPlacemarkBeingChanged() const;
-  void HideHighlightedPlacemark() { CallOnLinePlacemark(&PlacemarkController::HideHighlightedPlacemark); }
+  void HideHighlightedPlacemark() { CallSelectedLinePlacemark(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:
   RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selectedRecord) const;
@@ -27,11 +27,12 @@ class InfoCards : public MainScenePart {
   void PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const PlacemarkPtr& selectedRecord);
   static void RemoveDeletedPlacemark(const PlacemarkRef& placemark);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
+  // isPermissionsVisible: true if the card may offer "Edit" and "Delete".
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
-  void ShowHighlightedPlacemark() { CallOnLinePlacemark(&PlacemarkController::ShowHighlightedPlacemark); }
+  void ShowHighlightedPlacemark() { CallSelectedLinePlacemark(&PlacemarkController::ShowHighlightedPlacemark); }
   // Calls the method of the selected placemark if this is a line, such as a pipe.
-  void CallOnLinePlacemark(void (PlacemarkController::*method)()) const;
+  void CallSelectedLinePlacemark(void (PlacemarkController::*method)()) const;
 
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

@@ -70,9 +70,9 @@ void LocationCorrections::OnFirstFrame() {
     CancelTimer(RECEIVER_TIMER);
     trackingWatch.IsWaitingForFix = false;
   });
-  trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::TrackingOriginChanged);
+  trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::HandleNewTrackingOrigin);
   trackingWatch.RelocalisationFailed.AddListener(this, [this] {
-    if (!StartWaitingForReceiver()) MarkPositionUncertain();
+    if (!StartWaitingForReceiver()) ReportUncertainPosition();
   });
   trackingWatch.CameraJumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
   _correctorsOrchestrator->Start();
@@ -96,7 +96,7 @@ void LocationCorrections::UpdateAbsoluteHeightSource() {
 // marks the position as uncertain. Later, marks the scene as uncertain and warns the user. If the scene follows a
 // receiver, then also rotates the scene to the compass heading, because the next fix corrects only the position. The
 // receiver corrects the heading only after the user has walked some metres.
-void LocationCorrections::TrackingOriginChanged() {
+void LocationCorrections::HandleNewTrackingOrigin() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // only the user's position on the map is affected
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
@@ -119,12 +119,12 @@ bool LocationCorrections::StartWaitingForReceiver() {
              [this, &trackingWatch, stableTrackingSince = trackingWatch.StableTrackingSince()] {
                trackingWatch.IsWaitingForFix = false;
                const GnssData fix = ReadReceiverFix();
-               if (!fix.IsValid() || fix.MeasuredAt <= stableTrackingSince) MarkPositionUncertain();
+               if (!fix.IsValid() || fix.MeasuredAt <= stableTrackingSince) ReportUncertainPosition();
              });
   return true;
 }
 
-void LocationCorrections::MarkPositionUncertain() {
+void LocationCorrections::ReportUncertainPosition() {
   SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning(
@@ -147,8 +147,8 @@ bool LocationCorrections::IsHeightCorrectionEnabled() const {
   return options.IsAutoVerticalDriftAdjustmentEnabled && !options.IsFixedHeightEnabled;
 }
 
-std::optional<float> LocationCorrections::MeasureHeight() const {
-  const auto phoneHeight = MeasureUncheckedHeight();
+std::optional<float> LocationCorrections::MeasurePhoneHeight() const {
+  const auto phoneHeight = MeasureUncheckedPhoneHeight();
   return phoneHeight && phoneHeight->IsPlausible() ? std::optional(phoneHeight->AboveGround) : std::nullopt;
 }
 

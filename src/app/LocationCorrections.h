@@ -25,18 +25,18 @@ class LocationCorrections : public MainScenePart {
   void UpdateAbsoluteHeightSource();
   // Measures the phone's height by tracking, and does not check if the result is plausible. Empty while tracking is
   // lost, or if tracking has found no surface below the phone.
-  std::optional<PhoneHeight> MeasureUncheckedHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
+  std::optional<PhoneHeight> MeasureUncheckedPhoneHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
-  std::optional<float> MeasureHeight() const;
+  std::optional<float> MeasurePhoneHeight() const;
   void OnCalibrated() { _correctorsOrchestrator->OnCalibrated(); }
   void ResumeLocationCorrections() { _correctorsOrchestrator->Resume(); }
   void PauseLocationCorrections() { _correctorsOrchestrator->Pause(); }
 
  private:
   bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights
-  void TrackingOriginChanged();
+  void HandleNewTrackingOrigin();
   bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
-  void MarkPositionUncertain();
+  void ReportUncertainPosition();
   Routine RotateSceneToCompass();
 
   RoutineHandle _sceneRotationRoutine;

@@ -37,23 +37,24 @@ void LocationLog::LogUserLocation() {
 }
 
 void LocationLog::ChangeTimeRate() {
-  constexpr double NORMAL_PERIOD = 1, SHORT_PERIOD = 0.3;  // seconds between two reports of the location
-  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == NORMAL_PERIOD ? SHORT_PERIOD : NORMAL_PERIOD;
+  constexpr double NORMAL_REPORT_PERIOD = 1, SHORT_REPORT_PERIOD = 0.3;  // seconds between two reports of the location
+  _timeRepeatRateLogUserLocation =
+      _timeRepeatRateLogUserLocation == NORMAL_REPORT_PERIOD ? SHORT_REPORT_PERIOD : NORMAL_REPORT_PERIOD;
   Start();
 }
 
 void LocationLog::WriteGnssDataToLog() {
-  const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
+  const LogPtr gnssLog = LogManager::GetLogger("GnssInfoLogController");
   const LocationReport report = CreateLocationReport();
-  log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
-                     _gnssManager->GetStatus());
+  gnssLog->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
+                         _gnssManager->GetStatus());
   std::vector<std::string> entries;
   for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
-  log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
+  gnssLog->LogInfo("Gnss data meta info: " + Join(entries, "| "));
   const auto& locationService = CurrentPositioning().LocationService;
   const LocationReading phoneLocation = locationService ? locationService->LastReading() : LocationReading{};
-  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
-                     phoneLocation.Latitude, phoneLocation.Longitude, phoneLocation.Altitude);
+  gnssLog->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
+                         phoneLocation.Latitude, phoneLocation.Longitude, phoneLocation.Altitude);
 }
 
 LocationReport LocationLog::CreateLocationReport() const {

@@ -15,12 +15,12 @@ std::string JoinSatelliteNumbers(const std::vector<int>& satellites) {
 }  // namespace
 
 JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
-  JsonMap<std::string> record;
+  JsonMap<std::string> textsByKey;
   const auto addValue = [&](const char* key, const FormatArgument& value) {
-    record.emplace_back(key, Format("{0}", value));
+    textsByKey.emplace_back(key, Format("{0}", value));
   };
   const auto addTime = [&](const char* key, const std::optional<Duration>& time) {
-    record.emplace_back(key, time ? DurationText(*time) : "");
+    textsByKey.emplace_back(key, time ? DurationText(*time) : "");
   };
   const GnssData& fix = report.Fix;
   const GnssMetaInfo& metaInfo = fix.MetaInfo;
@@ -81,7 +81,7 @@ JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
   addValue("GnssVtgMagneticTrackDegrees", metaInfo.Vtg.MagneticTrackDegrees);
   addValue("GnssVtgGroundSpeedKnots", metaInfo.Vtg.GroundSpeedKnots);
   addValue("GnssVtgGroundSpeedKilometersPerHour", metaInfo.Vtg.GroundSpeedKilometersPerHour);
-  return record;
+  return textsByKey;
 }
 
 }  // namespace plom

@@ -313,10 +313,10 @@ void MobileMainSceneManager::AddTransitions() {
            loadCompanySteps},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
-      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::ResumeCalibration}},
+      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::RestartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
+       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::RestartCalibration, &SignIn::ShowDisclaimer} +
            loadCompanySteps},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
        {&SceneLoading::LeaveScene, &SignIn::SignOut}},

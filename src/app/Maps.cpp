@@ -16,9 +16,9 @@ namespace plom {
 
 void Maps::LoadMap() {
   _log->LogInfo("FSM ACTION Load map.");
-  const bool isNewMap = !_mapManager;
-  if (isNewMap) CreateMap();
-  if (UpdateMapProviders() || isNewMap)
+  const bool isFirstOpening = !_mapManager;
+  if (isFirstOpening) CreateMap();
+  if (UpdateMapProviders() || isFirstOpening)
     _mapManager->LoadMap();
   else
     _mapManager->ShowMap();
@@ -26,8 +26,8 @@ void Maps::LoadMap() {
 }
 
 void Maps::CreateMap() {
-  auto& calibrations = SingletonOf<Calibrations>();
-  if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
+  auto& calibrationsPart = SingletonOf<Calibrations>();
+  if (!calibrationsPart.IsFirstCalibrationWasDone()) calibrationsPart.StoreMeasuredUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const LocationCorrections& locationCorrections = SingletonOf<LocationCorrections>();
@@ -40,11 +40,12 @@ void Maps::CreateMap() {
 }
 
 void Maps::ListenToMap() {
-  TriggerOn(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
-  TriggerOn(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  TriggerOn(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  TriggerOn(_mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
-            MainSceneEvent::AdjustCalibrationRequested);
+  TriggerEventWhen(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
+  TriggerEventWhen(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerEventWhen(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(
+      _mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
+      MainSceneEvent::AdjustCalibrationRequested);
   _mapManager->OnStreetViewRequested.AddListener(&SingletonOf<Panorama>(), &Panorama::GoTo);
   _mapManager->OnUserPositionChanged.AddListener(this, &Maps::UserPositionChanged);
 }
@@ -103,13 +104,13 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
 // Moves the scene as the user has chosen on the map, and rotates it by newRotation, in degrees. If the new position is
 // far away, reloads the scene there, but not before the first calibration.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  const double moveDistance =
+  const double distanceToNewPosition =
       GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
-  auto& adjustment = SingletonOf<Adjustment>();
-  adjustment.RotationAdjustmentDone(newRotation);
-  adjustment.MoveSceneAlongTerrain(
+  auto& adjustmentPart = SingletonOf<Adjustment>();
+  adjustmentPart.RotationAdjustmentDone(newRotation);
+  adjustmentPart.MoveSceneAlongTerrain(
       [&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
-  if (moveDistance > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
+  if (distanceToNewPosition > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
       SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
     SingletonOf<SceneLoading>().ReloadSceneAtUser();
 }

@@ -21,21 +21,21 @@ void Menus::ShowToolsMenu() {
   CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
   _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().UploadHistory(), ARMeshingFacade::IsMeshingSupported());
-  auto& dataCollectionStatus = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
-  dataCollectionStatus.DataCollectionButton = _toolsMenu->DataCollectionButton;
-  dataCollectionStatus.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
-  dataCollectionStatus.UpdateStatus();
-  const auto closeMenuAndTriggerOn = [this](Event<>& request, MainSceneEvent event) {
+  auto& statusSpectator = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
+  statusSpectator.DataCollectionButton = _toolsMenu->DataCollectionButton;
+  statusSpectator.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
+  statusSpectator.UpdateStatus();
+  const auto openToolOnRequest = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
       HideToolsMenu();
       TriggerEvent(event);
     });
   };
-  closeMenuAndTriggerOn(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  closeMenuAndTriggerOn(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  closeMenuAndTriggerOn(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  closeMenuAndTriggerOn(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  closeMenuAndTriggerOn(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  openToolOnRequest(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  openToolOnRequest(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  openToolOnRequest(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  openToolOnRequest(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  openToolOnRequest(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
   _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::ReturnToPanels);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
@@ -71,10 +71,10 @@ void Menus::CreateMainMenu() {
   _log->LogInfo("FSM ACTION Show main menu.");
   CloseScreen(_mainMenu);
   _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
-  TriggerOn(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
-  TriggerOn(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
-  TriggerOn(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
-  TriggerOn(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
+  TriggerEventWhen(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
+  TriggerEventWhen(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
+  TriggerEventWhen(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
+  TriggerEventWhen(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
   _mainMenu->OnHelpRequested.AddListener(this,
                                          [] { CurrentPhone().System->OpenBrowser(AppSettings::Instance().HelpUrl); });
   _mainMenu->OnOptionsMenuRequested.AddListener(this, &Menus::ShowOptionsMenu);
@@ -119,7 +119,7 @@ void Menus::ShowSceneLayersMenu() {
   _log->LogInfo("FSM ACTION Show scene layers menu.");
   CloseScreen(_layersMenu);
   _layersMenu = &OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "SceneLayersMenu");
-  TriggerOn(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
+  TriggerEventWhen(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
 }
 
 void Menus::HideSceneLayersMenu() {

@@ -83,7 +83,7 @@ void MobileMainSceneManager::ListenToOptions() {
       this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
   options.OnLanguageChanged.AddListener(this, [](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
-    SingletonOf<Panels>().UpdateLanguage();
+    SingletonOf<Panels>().TranslatePlacemarkInformation();
   });
 }
 
@@ -156,9 +156,9 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
 // If the phone is mounted on a pole, keeps the ground at a fixed distance below the phone. Otherwise lets tracking
 // correct the scene's height.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
-  const bool isHeightFixed = CurrentOptions().PhoneHeightOnPole().has_value();
-  _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
-  _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
+  const bool isPhoneOnPole = CurrentOptions().PhoneHeightOnPole().has_value();
+  _applicationOptionsManager->ChangeIsFixedHeightEnabled(isPhoneOnPole);
+  _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isPhoneOnPole);
 }
 
 }  // namespace plom

@@ -32,11 +32,11 @@ void Panels::OnCreated() {
 }
 
 void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                       const std::shared_ptr<StoredFloatData>& storedValue, float neutralValue) {
-  slider = {&OpenScreen<SliderController>(build, name), storedValue, neutralValue};
-  storedValue->SetData(neutralValue);
+                       const std::shared_ptr<StoredFloatData>& appliedValue, float neutralValue) {
+  slider = {&OpenScreen<SliderController>(build, name), appliedValue, neutralValue};
+  appliedValue->SetData(neutralValue);
   slider.Controller->InitData(neutralValue);
-  slider.Controller->ValueChanged.AddListener(this, [storedValue](float value) { storedValue->SetData(value); });
+  slider.Controller->ValueChanged.AddListener(this, [appliedValue](float value) { appliedValue->SetData(value); });
 }
 
 void Panels::OnFirstFrame() {
@@ -49,13 +49,13 @@ void Panels::OnFirstFrame() {
 }
 
 void Panels::ListenToPanels() {
-  TriggerOn(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  TriggerOn(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
-  TriggerOn(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  TriggerOn(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
-  TriggerOn(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
-  TriggerOn(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
-            MainSceneEvent::AdjustCalibrationRequested);
+  TriggerEventWhen(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerEventWhen(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
+  TriggerEventWhen(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
+  TriggerEventWhen(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
+  TriggerEventWhen(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
+                   MainSceneEvent::AdjustCalibrationRequested);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
       this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
   SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, &Panels::ResetSceneSliders);
@@ -88,7 +88,7 @@ void Panels::InitPlacemarkInformation() {
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  UpdateLanguage();
+  TranslatePlacemarkInformation();
   InitPlacemarkInformation();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
@@ -142,7 +142,7 @@ void Panels::ShowSceneSlider() {
   _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) {
     slider.Controller->Object().SetActive(true);
-    slider.StoredValue->SetData(slider.Controller->Slider->Value());
+    slider.AppliedValue->SetData(slider.Controller->Slider->Value());
   }
 }
 
@@ -155,7 +155,7 @@ void Panels::HideSceneSlider() {
 void Panels::SuspendSceneSlider() {
   HideSceneSlider();
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
-    slider.StoredValue->SetData(slider.NeutralValue);
+    slider.AppliedValue->SetData(slider.NeutralValue);
 }
 
 void Panels::ShowScenePanels() {

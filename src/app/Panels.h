@@ -32,20 +32,20 @@ class Panels : public MainScenePart {
   void HideScenePanels();
 
   void ApplyOptions();  // call it after each loading of the options
-  void UpdateLanguage() { _placemarkInformation->UpdateTranslateCursorInfo(); }
+  void TranslatePlacemarkInformation() { _placemarkInformation->UpdateTranslateCursorInfo(); }
   // On the tools button, shows how many recordings are not uploaded yet. Call it only once.
   void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
  private:
   struct SceneSlider {
     Ref<SliderController> Controller;
-    std::shared_ptr<class StoredFloatData> StoredValue;  // the scene is drawn with this value
-    float NeutralValue = 0;                              // with this value, the slider has no effect
+    std::shared_ptr<class StoredFloatData> AppliedValue;  // the scene is drawn with this value
+    float NeutralValue = 0;                               // with this value, the slider has no effect
   };
   void ListenToOptions();
   void ListenToPanels();
   void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<StoredFloatData>& storedValue, float neutralValue);
+                 const std::shared_ptr<StoredFloatData>& appliedValue, float neutralValue);
   void InitPlacemarkInformation();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();

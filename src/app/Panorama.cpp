@@ -102,8 +102,8 @@ void Panorama::OpenStreetViewHUD() {
   if (_streetViewHUD) return;  // closing an info card opens the HUD, and may be requested twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
-  TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
-  TriggerOn(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
+  TriggerEventWhen(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
 }
 
 void Panorama::CloseStreetViewHUD() {
@@ -116,12 +116,12 @@ void Panorama::CreateStreetViewAdjustmentController() {
   constexpr float CAMERA_HEIGHT_CENTIMETRES = 250;
   _previousUserHeight = TheUser().GetUserHeight();
   const float cameraHeightMetres = _previousUserHeight + TheScene().GetVerticalDrift(_previousUserHeight);
-  auto& adjustment = SingletonOf<Adjustment>();
-  adjustment.HeightAdjustmentDone(CAMERA_HEIGHT_CENTIMETRES - cameraHeightMetres * 100);
+  auto& adjustmentPart = SingletonOf<Adjustment>();
+  adjustmentPart.HeightAdjustmentDone(CAMERA_HEIGHT_CENTIMETRES - cameraHeightMetres * 100);
   _streetViewAdjustment =
       &OpenScreen<StreetViewHeightAdjustmentController>(BuildStreetViewHeightAdjustment, "StreetViewHeightAdjustment");
   _streetViewAdjustment->Initialize(CAMERA_HEIGHT_CENTIMETRES, Main().CurrentOptions().MeasurementSystem);
-  _streetViewAdjustment->OnHeightAdjustmentDone.AddListener(&adjustment, &Adjustment::HeightAdjustmentDone);
+  _streetViewAdjustment->OnHeightAdjustmentDone.AddListener(&adjustmentPart, &Adjustment::HeightAdjustmentDone);
 }
 
 void Panorama::CloseStreetViewAdjustmentScreen() {

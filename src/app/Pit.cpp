@@ -33,15 +33,15 @@ void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitVie
 void Pit::SetCorrectSceneModeForPitView() {
   auto& scene = SingletonOf<ISceneManager>();
   const SceneMode sceneMode = scene.GetCurrentProjectionsMode();
-  _previousSceneMode.reset();
+  _sceneModeBeforePit.reset();
   if (sceneMode == SceneMode::SmartProjections) return;
-  _previousSceneMode = sceneMode;
+  _sceneModeBeforePit = sceneMode;
   scene.ChangeProjectionMode(SceneMode::SmartProjections);
 }
 
 void Pit::ReturnSceneModeToConfigured() {
-  if (_previousSceneMode)
-    SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_previousSceneMode, std::nullopt));
+  if (_sceneModeBeforePit)
+    SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_sceneModeBeforePit, std::nullopt));
 }
 
 void Pit::CreatePitView() {
@@ -74,14 +74,14 @@ void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
   CloseScreen(_pitViewConfigurationMenuDispatcher);  // the menu may be open already
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  auto& menu =
+  auto& configurationMenu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
-  _pitViewConfigurationMenuDispatcher = &menu;
-  menu.Initialize(options.PitViewType);
-  menu.SetMeasurementSystem(options.MeasurementSystem);
-  TriggerOn(menu.OnConfigurationFinished, MainSceneEvent::PitViewConfigurationFinished);
-  TriggerOn(menu.OnPitViewMovementRequested, MainSceneEvent::PitViewMovementRequested);
-  menu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
+  _pitViewConfigurationMenuDispatcher = &configurationMenu;
+  configurationMenu.Initialize(options.PitViewType);
+  configurationMenu.SetMeasurementSystem(options.MeasurementSystem);
+  TriggerEventWhen(configurationMenu.OnConfigurationFinished, MainSceneEvent::PitViewConfigurationFinished);
+  TriggerEventWhen(configurationMenu.OnPitViewMovementRequested, MainSceneEvent::PitViewMovementRequested);
+  configurationMenu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
 }
 
 void Pit::DestroyPitViewConfigurationMenu() {
@@ -94,8 +94,8 @@ void Pit::CreatePitViewMovementScreen() {
   CloseScreen(_pitViewMovementScreen);
   auto& movementScreen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
   _pitViewMovementScreen = &movementScreen;
-  TriggerOn(movementScreen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
-  TriggerOn(movementScreen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
+  TriggerEventWhen(movementScreen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
+  TriggerEventWhen(movementScreen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
 }
 
 void Pit::DestroyPitViewMovementScreen() {

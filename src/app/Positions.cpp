@@ -45,12 +45,12 @@ void Positions::OnFirstFrame() {
 }
 
 // False in the mode ExternalOnly, because the receiver then corrects the scene all the time.
-bool Positions::IsAccuracyRated() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
+bool Positions::IsAccuracyRatingNeeded() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
 
 void Positions::GnssModeChanged() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  TriggerEvent(IsAccuracyRated() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
-                                 : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  TriggerEvent(IsAccuracyRatingNeeded() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
+                                        : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
   UpdateAntennaOffsetDetectorSettings();
 }
@@ -61,12 +61,12 @@ void Positions::GnssModeChanged() {
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const auto antennaPosition = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const bool isSourceConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
+  const auto antennaSettings = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
+  const bool isPositionSourceConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
   const bool isAntennaInPhone =
-      (isSourceConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
-  _antennaOffsetDetector->UpdateAntennaConfiguration(antennaPosition.AntennaPlacement,
-                                                     isAntennaInPhone ? Vector3(0) : antennaPosition.Offset);
+      (isPositionSourceConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
+  _antennaOffsetDetector->UpdateAntennaConfiguration(antennaSettings.AntennaPlacement,
+                                                     isAntennaInPhone ? Vector3(0) : antennaSettings.Offset);
 }
 
 void Positions::ResumeAccuracyDetection() {
@@ -83,11 +83,11 @@ void Positions::PauseAccuracyDetection() {
 
 // Stops rating the accuracy, because the scene is not at the user's position while the street view is open.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
-  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  if (IsAccuracyRatingNeeded()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }
 
 void Positions::StartGnssPositionUpdateInStreetViewMode() {
-  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
+  if (IsAccuracyRatingNeeded()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
 }
 
 }  // namespace plom

@@ -29,7 +29,7 @@ class Positions : public MainScenePart {
   void StartGnssPositionUpdateInStreetViewMode();
 
  private:
-  bool IsAccuracyRated() const;
+  bool IsAccuracyRatingNeeded() const;
 
   Ref<class NtpProvider> _ntpProvider;
   Ref<GnssManager> _gnssManager;

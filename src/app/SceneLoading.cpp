@@ -33,9 +33,9 @@ void SceneLoading::LoadScene() {
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& startLocation = _startSceneLocation.GnssData.Location;
-  auto& sceneOptions = SingletonOf<SceneOptions>();
-  sceneOptions.DisableFixedHeight();
-  sceneOptions.ApplyDisplayOptions();
+  auto& sceneOptionsPart = SingletonOf<SceneOptions>();
+  sceneOptionsPart.DisableFixedHeight();
+  sceneOptionsPart.ApplyDisplayOptions();
   SingletonOf<SceneMarkers>().ShowMarkers();
   _sceneLoadingRoutine.Stop();
   _sceneLoadingRoutine = StartRoutine(LoadSceneAndNotify(
@@ -119,9 +119,10 @@ void SceneLoading::SetStartLocationToUser() {
 void SceneLoading::UpdateUserHeight() const {
   constexpr float MIN_HEIGHT_DIFFERENCE = 0.25f;  // metres; trenches are deeper
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;
-  const auto measuredHeight = SingletonOf<LocationCorrections>().MeasureHeight();
-  if (measuredHeight && std::abs(*measuredHeight - _userLocationManager->GetUserHeight()) > MIN_HEIGHT_DIFFERENCE)
-    _userLocationManager->SetUserHeight(*measuredHeight);
+  const auto measuredPhoneHeight = SingletonOf<LocationCorrections>().MeasurePhoneHeight();
+  if (measuredPhoneHeight &&
+      std::abs(*measuredPhoneHeight - _userLocationManager->GetUserHeight()) > MIN_HEIGHT_DIFFERENCE)
+    _userLocationManager->SetUserHeight(*measuredPhoneHeight);
 }
 
 void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double azimuth) {
@@ -134,8 +135,8 @@ void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double az
 }
 
 void SceneLoading::UpdateUserLocation(const GeoCoordinate& newLocation) {
-  const double moveDistance = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
-  if (Main().Allows(Activity::Loading) && moveDistance > _sceneManager->GetPlacemarksLoadingRadius())
+  const double distanceToNewLocation = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
+  if (Main().Allows(Activity::Loading) && distanceToNewLocation > _sceneManager->GetPlacemarksLoadingRadius())
     ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
   else
     _sceneManager->TranslateSceneRoot(newLocation, true);

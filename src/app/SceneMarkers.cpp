@@ -17,19 +17,19 @@ namespace {
 // Builds a disc on the ground with a pin above it, which can be seen from every side.
 void BuildGnssMarker(SceneObject& root) {
   constexpr Colour MARKER_COLOUR{0.1f, 0.42f, 0.9f, 1};
-  const auto addPart = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
-    const auto part = SceneObject::Create("Part", &root);
-    part->SetLocalPosition(position);
-    part->SetLocalScale(scale);
-    auto& renderer = part->Add<MeshRenderer>();
+  const auto addMarkerPart = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
+    const auto markerPart = SceneObject::Create("Part", &root);
+    markerPart->SetLocalPosition(position);
+    markerPart->SetLocalScale(scale);
+    auto& renderer = markerPart->Add<MeshRenderer>();
     renderer.SetSharedMesh(std::move(mesh));
     auto material = std::make_shared<Material>("Standard");
     material->SetMainColour(MARKER_COLOUR);
     renderer.SetSharedMaterial(std::move(material));
   };
-  addPart(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
-  addPart(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
-  addPart(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
+  addMarkerPart(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
+  addMarkerPart(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
+  addMarkerPart(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
 }
 
 void BuildWorldDirections(SceneObject& root) {
@@ -95,11 +95,12 @@ void SceneMarkers::UpdateGnssMarkerPosition() {
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) return;
   const GnssData fix = _gnssManager->ReadGnss();
-  const double latitude = fix.IsValid() ? fix.Latitude : company->DefaultLatitude;
-  const double longitude = fix.IsValid() ? fix.Longitude : company->DefaultLongitude;
+  const double markerLatitude = fix.IsValid() ? fix.Latitude : company->DefaultLatitude;
+  const double markerLongitude = fix.IsValid() ? fix.Longitude : company->DefaultLongitude;
   const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
-  const GeoCoordinate origin = userLocationManager.GetOriginLocation();
-  const auto offsetFromOrigin = GpsUtils::GeodeticToEnu(latitude, longitude, 0, origin.Latitude, origin.Longitude, 0);
+  const GeoCoordinate originLocation = userLocationManager.GetOriginLocation();
+  const auto offsetFromOrigin =
+      GpsUtils::GeodeticToEnu(markerLatitude, markerLongitude, 0, originLocation.Latitude, originLocation.Longitude, 0);
   const SceneObject& sceneRoot = SingletonOf<SceneManager>().GetSceneRootContainer();
   const Vector3 markerPosition =
       sceneRoot.Position() + sceneRoot.DirectionToWorld(Vector3(offsetFromOrigin.East, 0, offsetFromOrigin.North));

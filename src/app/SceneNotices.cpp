@@ -24,7 +24,7 @@
 namespace plom {
 namespace {
 
-constexpr const char* MISSING_RECORDS_KEY = "SystemMessages/partial_success";
+constexpr const char* MISSING_RECORDS_TEXT_KEY = "SystemMessages/partial_success";
 
 GeoCoordinate UserLocationInScene() { return SingletonOf<UserLocationManager>().GetUserLocation(); }
 bool MayLackRecords() { return SingletonOf<PlacemarksManager>().MayLackPlacemarksNear(UserLocationInScene()); }
@@ -40,11 +40,11 @@ void SceneNotices::OnFirstFrame() {
 }
 
 void SceneNotices::CreateWarningRules() {
-  using enum Group;
+  using enum WarningGroup;
   constexpr double TOAST_SECONDS = 4.5;      // the duration of a toast, which may report the problem first
   constexpr double LONG_WARNING_DELAY = 10;  // seconds; shorter problems are not reported
-  const auto warnIf = [](auto condition, const char* problemKey) {
-    return [=] { return Warning{condition() ? problemKey : nullptr}; };
+  const auto warnIf = [](auto condition, const char* problemTextKey) {
+    return [=] { return Warning{condition() ? problemTextKey : nullptr}; };
   };
   const auto isReceiverLeftBehind = [this](GnssMode mode) {
     return SingletonOf<PhoneLocator>().IsReceiverLeftBehind() && Main().CurrentOptions().GnssMode == mode;
@@ -54,11 +54,11 @@ void SceneNotices::CreateWarningRules() {
   };
   // Returns the advice if the buttons that it names are visible. If a card or form hides them, advises to close it
   // first.
-  const auto adviceIfToolsVisible = [this](const char* adviceKey) {
-    return AreToolsVisible() ? adviceKey : "SystemMessages/finish_first";
+  const auto adviceIfToolsVisible = [this](const char* adviceTextKey) {
+    return AreToolsVisible() ? adviceTextKey : "SystemMessages/finish_first";
   };
-  const auto warnWithAdvice = [=](auto condition, const char* problemKey, const char* adviceKey) {
-    return [=] { return condition() ? Warning{problemKey, adviceIfToolsVisible(adviceKey)} : Warning(); };
+  const auto warnWithAdvice = [=](auto condition, const char* problemTextKey, const char* adviceTextKey) {
+    return [=] { return condition() ? Warning{problemTextKey, adviceIfToolsVisible(adviceTextKey)} : Warning(); };
   };
   const auto isAdjustmentScreenOpen = [this] { return Main().CurrentState() == MainSceneState::AdjustCalibration; };
   const auto adviceToCorrectScene = [=, this] {
@@ -66,7 +66,7 @@ void SceneNotices::CreateWarningRules() {
     return adviceIfToolsVisible(_needsCalibration ? "SystemMessages/recalibrate_scene" : "SystemMessages/adjust_scene");
   };
   _warningRules = {
-      {ShownAlone, [this] { return Warning{FindTrackingProblemKey()}; }},
+      {ShownAlone, [this] { return Warning{TrackingProblemTextKey()}; }},
       {ShownAlone, warnIfReceiverIsLeftBehind(GnssMode::ExternalOnly)},
       {ShownAlone,
        [=, this] {
@@ -105,7 +105,7 @@ void SceneNotices::CreateWarningRules() {
        warnIf([] { return SingletonOf<SceneManager>().IsGroundHeightUnknownNear(UserLocationInScene()); },
               "SystemMessages/ground_is_unknown"),
        TOAST_SECONDS},
-      {MissingRecords, warnIf(MayLackRecords, MISSING_RECORDS_KEY), TOAST_SECONDS},
+      {MissingRecords, warnIf(MayLackRecords, MISSING_RECORDS_TEXT_KEY), TOAST_SECONDS},
       {HiddenLayers, warnWithAdvice([] { return SingletonOf<SceneLayersManager>().AreAllLayersOff(); },
                                     "SystemMessages/layers_are_off", "SystemMessages/show_layers")}};
 }
@@ -115,7 +115,7 @@ void SceneNotices::Update() {
   _phoneWarning.Show(
       Warning{isLocationServiceOff && NeedsLocationService() ? "SystemMessages/location_is_off" : nullptr}.Text());
   if (Main().Allows(Activity::ViewingRemotePlace))  // the street view only warns about missing records
-    return _sceneWarning.Show(MayLackRecords() ? Localise(MISSING_RECORDS_KEY) : "");
+    return _sceneWarning.Show(MayLackRecords() ? Localise(MISSING_RECORDS_TEXT_KEY) : "");
   if (!Main().Allows(Activity::ViewingScene)) return _sceneWarning.Show({});
   const bool couldLocateByGnss = std::exchange(_couldLocateByGnss, MaySceneBeMisplaced() && CanLocateByGnss());
   // Advises a calibration if "Adjust" cannot correct the scene. Keeps this advice until the scene is in the right
@@ -129,14 +129,15 @@ void SceneNotices::Update() {
 SceneNotices::Warning SceneNotices::ChooseWarning() {
   constexpr double SECONDS_PER_GROUP = 10;
   const double now = CurrentClock().MonotonicSeconds();
-  std::map<Group, Warning> warnings;  // the most serious one of each group
+  std::map<WarningGroup, Warning> warnings;  // the most serious one of each group
   for (WarningRule& rule : _warningRules) {
     const Warning warning = rule.Check();
-    rule.ProblemSince = warning.ProblemKey ? std::optional(rule.ProblemSince.value_or(now)) : std::nullopt;
-    if (warning.ProblemKey && now >= *rule.ProblemSince + rule.DelaySeconds) warnings.try_emplace(rule.Group, warning);
+    rule.ProblemSince = warning.ProblemTextKey ? std::optional(rule.ProblemSince.value_or(now)) : std::nullopt;
+    if (warning.ProblemTextKey && now >= *rule.ProblemSince + rule.DelaySeconds)
+      warnings.try_emplace(rule.WarningGroup, warning);
   }
   if (warnings.empty()) return {};
-  if (warnings.contains(Group::ShownAlone)) return warnings[Group::ShownAlone];
+  if (warnings.contains(WarningGroup::ShownAlone)) return warnings[WarningGroup::ShownAlone];
   if (!warnings.contains(_shownWarningGroup) || now >= _groupShownSince + SECONDS_PER_GROUP) {
     const auto nextWarning = warnings.upper_bound(_shownWarningGroup);
     _shownWarningGroup = nextWarning == warnings.end() ? warnings.begin()->first : nextWarning->first;
@@ -161,15 +162,16 @@ bool SceneNotices::AreToolsVisible() const {
 // the user has chosen an external receiver. Checks the state first, because there are no options before the sign-in.
 bool SceneNotices::NeedsLocationService() const {
   using enum MainSceneState;
-  const MainSceneState state = Main().CurrentState();
-  const bool isFillingInForm = state == Reporting || state == DataCollection || Main().IsUserEditing();
-  return (state == Map || state == Calibration || Main().Allows(Activity::ViewingScene)) && !isFillingInForm &&
-         Main().CurrentOptions().GnssMode == GnssMode::Internal;
+  const MainSceneState mainSceneState = Main().CurrentState();
+  const bool isUserFillingInForm =
+      mainSceneState == Reporting || mainSceneState == DataCollection || Main().IsUserEditing();
+  return (mainSceneState == Map || mainSceneState == Calibration || Main().Allows(Activity::ViewingScene)) &&
+         !isUserFillingInForm && Main().CurrentOptions().GnssMode == GnssMode::Internal;
 }
 
 // ---- problems ----
 
-const char* SceneNotices::FindTrackingProblemKey() const {
+const char* SceneNotices::TrackingProblemTextKey() const {
   constexpr double MIN_TRACKING_LOSS = 1;  // seconds; shorter interruptions are not reported
   if (SingletonOf<TrackingWatch>().SecondsSinceTrackingLoss() < MIN_TRACKING_LOSS) return nullptr;
   return CurrentPhone().Ar->NotTrackingReason() == ArNotTrackingReason::InsufficientLight
@@ -200,7 +202,7 @@ bool SceneNotices::CanLocateByGnss() const {
 bool SceneNotices::CanAdjustScene() const {
   constexpr double MAX_DISTANCE_BY_HAND = 10;  // metres; farther scenes need a calibration
   if (_accuracyManager->GetCurrentState() == AccuracyState::ErrorAccuracy &&
-      SingletonOf<Adjustment>().FindAccuratePosition())
+      SingletonOf<Adjustment>().FindAccurateGnssPosition())
     return true;
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !CanLocateByGnss()) return false;
   return GeoCoordinate::Distance(LocateUser().Position, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
@@ -211,11 +213,11 @@ bool SceneNotices::IsReceiverInaccurate() const {
   constexpr double SUFFICIENT_ACCURACY = 0.5;  // metres; an accuracy up to this value causes no warning
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const double allowedError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  const double allowedPositionError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
   const double verticalAccuracy =
       SingletonOf<SceneManager>().IsGnssHeightUsed() ? fix.MetaInfo.VerticalAccuracy.value_or(0) : 0;
   return fix.IsValid() && std::max(fix.MetaInfo.HorizontalAccuracyOrStub(), verticalAccuracy) >
-                              std::max(SUFFICIENT_ACCURACY, allowedError);
+                              std::max(SUFFICIENT_ACCURACY, allowedPositionError);
 }
 
 // True if the phone's height on the pole, as set in the options, differs from the measured height. The pole may stand
@@ -235,16 +237,17 @@ bool SceneNotices::IsPoleHeightWrong() {
       !SingletonOf<TrackingWatch>().IsTracking() ||
       SingletonOf<PhoneLocator>().MaxPhoneMovementInLast(STANDSTILL_SECONDS) > MAX_MOVEMENT)
     return _isPoleHeightWrong;
-  if (const auto measuredHeight = SingletonOf<LocationCorrections>().MeasureUncheckedHeight())
-    _isPoleHeightWrong = std::abs(measuredHeight->AboveGround - *heightOnPole) > MAX_HEIGHT_ERROR &&
-                         std::abs(measuredHeight->AboveFloor - *heightOnPole) > MAX_HEIGHT_ERROR;
+  if (const auto measuredPhoneHeight = SingletonOf<LocationCorrections>().MeasureUncheckedPhoneHeight())
+    _isPoleHeightWrong = std::abs(measuredPhoneHeight->AboveGround - *heightOnPole) > MAX_HEIGHT_ERROR &&
+                         std::abs(measuredPhoneHeight->AboveFloor - *heightOnPole) > MAX_HEIGHT_ERROR;
   return _isPoleHeightWrong;
 }
 
 std::string SceneNotices::Warning::Text() const {
-  if (!ProblemKey) return {};
-  return AdviceKey ? Format(Localise("SystemMessages/notice_with_advice"), Localise(ProblemKey), Localise(AdviceKey))
-                   : Localise(ProblemKey);
+  if (!ProblemTextKey) return {};
+  return AdviceTextKey
+             ? Format(Localise("SystemMessages/notice_with_advice"), Localise(ProblemTextKey), Localise(AdviceTextKey))
+             : Localise(ProblemTextKey);
 }
 
 }  // namespace plom

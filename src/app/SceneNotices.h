@@ -14,14 +14,14 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
-  enum class Group { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
-  struct Warning {                     // both members are keys of localised texts
-    const char* ProblemKey = nullptr;  // null if there is no problem
-    const char* AdviceKey = nullptr;
+  enum class WarningGroup { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
+  struct Warning {
+    const char* ProblemTextKey = nullptr;  // null if there is no problem
+    const char* AdviceTextKey = nullptr;
     std::string Text() const;
   };
   struct WarningRule {
-    plom::SceneNotices::Group Group;
+    plom::SceneNotices::WarningGroup WarningGroup;
     std::function<Warning()> Check;
     double DelaySeconds = 0;             // the problem must last this long before it is shown
     std::optional<double> ProblemSince;  // monotonic seconds; empty if there is no problem
@@ -38,12 +38,12 @@ class SceneNotices : public MainScenePart {
   bool MaySceneBeMisplaced() const;  // true if the scene has drifted, or if the position is uncertain
   bool CanLocateByGnss() const;
   bool CanAdjustScene() const;  // true if "Adjust" can correct the scene
-  const char* FindTrackingProblemKey() const;
+  const char* TrackingProblemTextKey() const;
   bool IsReceiverInaccurate() const;
   bool IsPoleHeightWrong();
 
   std::vector<WarningRule> _warningRules;  // in each group, the most serious problem is first
-  Group _shownWarningGroup = Group::UncertainScene;
+  WarningGroup _shownWarningGroup = WarningGroup::UncertainScene;
   double _groupShownSince = 0;  // monotonic seconds
   PersistentWarning _sceneWarning, _phoneWarning;
   bool _isLocationServiceOff = false;

@@ -11,23 +11,23 @@ namespace plom {
 
 void SceneOptions::OnCreated() {
   _fixedHeightController = &Object().Add<FixedHeightController>();
-  _fixedHeightController->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); };
+  _fixedHeightController->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 
 void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
-  const auto applyOnChange = [&](auto& optionChangedEvent, auto setter) {
+  const auto applyOptionOnChange = [&](auto& optionChangedEvent, auto setter) {
     optionChangedEvent.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
-  applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
-  applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
+  applyOptionOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
+  applyOptionOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
   using Options = ApplicationOptions;
   // Makes the setter apply the option each time it changes, and also when ApplyDisplayOptions() is called.
   const auto connectDisplayOption = [&](auto& optionChangedEvent, auto option, auto setter) {
-    applyOnChange(optionChangedEvent, setter);
+    applyOptionOnChange(optionChangedEvent, setter);
     _displayOptionSetters.push_back([&scene, option, setter](const Options& currentOptions) {
       std::invoke(setter, scene, currentOptions.*option);
     });
@@ -47,14 +47,14 @@ void SceneOptions::OnFirstFrame() {
       options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
-  const auto updateHeightOnChange = [&](auto& optionChangedEvent) {
+  const auto updateFixedHeightOnChange = [&](auto& optionChangedEvent) {
     optionChangedEvent.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
-  updateHeightOnChange(options.OnIsFixedHeightEnabledChanged);
-  updateHeightOnChange(options.OnIsGnssElevationEnabledChanged);
-  updateHeightOnChange(options.OnElevationPoleChanged);
-  updateHeightOnChange(options.OnAnntenaPositionChanged);
-  updateHeightOnChange(options.OnGnssModeChanged);
+  updateFixedHeightOnChange(options.OnIsFixedHeightEnabledChanged);
+  updateFixedHeightOnChange(options.OnIsGnssElevationEnabledChanged);
+  updateFixedHeightOnChange(options.OnElevationPoleChanged);
+  updateFixedHeightOnChange(options.OnAnntenaPositionChanged);
+  updateFixedHeightOnChange(options.OnGnssModeChanged);
 }
 
 void SceneOptions::ApplyDisplayOptions() {

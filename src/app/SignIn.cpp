@@ -57,7 +57,7 @@ void SignIn::OnFirstFrame() {
     StartTimer(LINK_TIMER, 1, 1, [this] { HandlePendingLink(); });
     HandlePendingLink();
   });
-  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveScreenIfRefused(); });
+  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveScreenIfAccessLost(); });
 }
 
 void SignIn::HandlePendingLink() {
@@ -70,7 +70,7 @@ void SignIn::HandlePendingLink() {
 // True if the link can sign the user in again while the current screen stays open, so that the user can still send an
 // open form. The link must be for the active team. False if the screen can be left: then the usual sign-in is opened.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
-  if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
+  if (!MustSignInAgain() || _signInAgainRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
@@ -78,7 +78,7 @@ bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
 
 void SignIn::SignInAgain(const SignInTokenData& link) {
   _log->LogInfo("Sign in without leaving.");
-  _newSignInRoutine = StartRoutine(SignInByLink(link));
+  _signInAgainRoutine = StartRoutine(SignInByLink(link));
 }
 
 // Signs the user in by the link. If the server neither accepts nor refuses the link, tries again later.
@@ -106,17 +106,17 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
 
 // Cancels the sign-in by SignInAgain(), because a late response would overwrite the next user's identity.
 void SignIn::StopSigningInAgain() {
-  _newSignInRoutine.Stop();
+  _signInAgainRoutine.Stop();
   _companyLoadingRoutine.Stop();
 }
 
 // If the server refuses the user's requests, returns to the sign-in, which checks if the identity is still valid, and
 // for which teams.
-void SignIn::LeaveScreenIfRefused() {
+void SignIn::LeaveScreenIfAccessLost() {
   if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // a new sign-in link may give access again
-  const bool hasSignInEnded = MustSignInAgain();
-  if (!hasSignInEnded && !_identityManager->HasLostTeamAccess()) return;
-  if (TryLeaveScreen(MainSceneEvent::IdentityRefused) && hasSignInEnded)
+  const bool mustSignInAgain = MustSignInAgain();
+  if (!mustSignInAgain && !_identityManager->HasLostTeamAccess()) return;
+  if (TryLeaveScreen(MainSceneEvent::IdentityRefused) && mustSignInAgain)
     NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
@@ -124,7 +124,7 @@ void SignIn::LeaveScreenIfRefused() {
 bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
 bool SignIn::TryLeaveScreen(MainSceneEvent event) {
-  if (!CanLeaveScreen() || _newSignInRoutine.IsRunning()) return false;
+  if (!CanLeaveScreen() || _signInAgainRoutine.IsRunning()) return false;
   SingletonOf<Menus>().CloseSettingsMenus();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
@@ -138,7 +138,7 @@ void SignIn::OnPause(bool isPaused) {
   const bool isWaitingForPermissions =
       _permissionScreenController && !_entryManager && !_authorizationRoutine.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
-    ContinueIfPermissionsGranted();
+    SignInIfPermissionsGranted();
 }
 
 void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authorize()); }
@@ -146,13 +146,13 @@ void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authori
 Routine SignIn::Authorize() {
   const PermissionsManager permissionsManager;
   while (!permissionsManager.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
-  const std::vector<std::string> otherPermissions{MobilePermissions::EXTERNAL_STORAGE_WRITE,
-                                                  MobilePermissions::LOCATION, MobilePermissions::VOICE_RECORD};
-  co_yield permissionsManager.RequestPermissions(otherPermissions);
-  ContinueIfPermissionsGranted();
+  const std::vector<std::string> permissionsBesidesCamera{MobilePermissions::EXTERNAL_STORAGE_WRITE,
+                                                          MobilePermissions::LOCATION, MobilePermissions::VOICE_RECORD};
+  co_yield permissionsManager.RequestPermissions(permissionsBesidesCamera);
+  SignInIfPermissionsGranted();
 }
 
-void SignIn::ContinueIfPermissionsGranted() {
+void SignIn::SignInIfPermissionsGranted() {
   const bool arePermissionsGranted = PermissionsManager().IsImportantPermissionsGranted();
   arePermissionsGranted ? HidePermissionScreen() : CreatePermissionScreen();
   InitEntryManager(arePermissionsGranted);
@@ -177,7 +177,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
                           task);
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
-  TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
+  TriggerEventWhen(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
     if (_entryManager->HasSignedInByCodeOrLink())
       SingletonOf<SceneLayersManager>().ResetLayerChoices();  // the choices are those of the previous user
@@ -187,7 +187,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
 
 void SignIn::InitEntryManager(bool permissionsResult) {
   if (!permissionsResult) return;
-  TriggerOn(StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected, MainSceneEvent::CompanySelected);
+  TriggerEventWhen(StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected, MainSceneEvent::CompanySelected);
 }
 
 void SignIn::StopAuthorization() {
@@ -205,7 +205,7 @@ void SignIn::EndEntryFlow() {
 
 void SignIn::AddNewCompany() {
   _log->LogInfo("FSM ACTION Add new company.");
-  TriggerOn(StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected, MainSceneEvent::CompanyAdded);
+  TriggerEventWhen(StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected, MainSceneEvent::CompanyAdded);
 }
 
 void SignIn::StopAddingNewCompany() {
@@ -243,7 +243,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanyAccessRefused.AddListener(this, [this] {
     if (_entryManager) _entryManager->ReloadCompanies();
   });
-  TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
+  TriggerEventWhen(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {
     if (_entryManager) _entryManager->CancelAddingCompany();

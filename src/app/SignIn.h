@@ -31,7 +31,7 @@ class SignIn : public MainScenePart {
 
  private:
   Routine Authorize();
-  void ContinueIfPermissionsGranted();
+  void SignInIfPermissionsGranted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void HandlePendingLink();
@@ -39,7 +39,7 @@ class SignIn : public MainScenePart {
   void SignInAgain(const SignInTokenData& link);
   Routine SignInByLink(SignInTokenData link);
   void StopSigningInAgain();
-  void LeaveScreenIfRefused();
+  void LeaveScreenIfAccessLost();
   bool CanLeaveScreen() const;
   bool TryLeaveScreen(MainSceneEvent event);  // returns false if the user is busy or is signing in again
   void InitEntryManager(bool permissionsResult);
@@ -54,7 +54,7 @@ class SignIn : public MainScenePart {
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizationRoutine;
-  RoutineHandle _newSignInRoutine;       // signs in again, while the current screen stays open
+  RoutineHandle _signInAgainRoutine;     // signs in again, while the current screen stays open
   RoutineHandle _companyLoadingRoutine;  // loads the companies after signing in again
   bool _isLinkFailureReported = false;   // the user was told that the newest link has not worked yet
 };

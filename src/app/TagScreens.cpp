@@ -36,9 +36,9 @@ void TagScreens::ShowTagPreview() {
   HideTagPreview();
   auto& tagPreview = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   _tagPreviewInstance = &tagPreview.Object();
-  TriggerOn(tagPreview.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
-  TriggerOn(tagPreview.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
-  TriggerOn(tagPreview.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
+  TriggerEventWhen(tagPreview.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
+  TriggerEventWhen(tagPreview.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
+  TriggerEventWhen(tagPreview.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
   tagPreview.Initialize(_selectedTag);
 }
 

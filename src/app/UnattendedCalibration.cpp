@@ -24,8 +24,8 @@ Routine UnattendedCalibration::WaitForGround() {
   const auto measureCameraHeight = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
-  const double deadline = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (measureCameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  const double stopWaitingAt = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
+  while (measureCameraHeight() == 0 && CurrentClock().MonotonicSeconds() < stopWaitingAt) co_yield NextFrame{};
 }
 
 // The first request switches the compass on. The second one returns the heading, which needs the location service.
@@ -33,11 +33,11 @@ RoutineOf<float> UnattendedCalibration::ReadCompassHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
   const auto& locationService = CurrentPositioning().LocationService;
-  const double deadline = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
+  const double stopWaitingAt = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
   const auto isServiceStarting = [&] {
     return locationService && locationService->Status() == LocationServiceStatus::Initializing;
   };
-  while (isServiceStarting() && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  while (isServiceStarting() && CurrentClock().MonotonicSeconds() < stopWaitingAt) co_yield NextFrame{};
   co_yield compass.GetCurrentCompassTrueHeading();
 }
 

@@ -43,18 +43,18 @@ class DemoSceneTest : public PlomTest {
     CameraObject->Add<Camera>();
     serviceObject.Add<TrackingWatch>();
 
-    const SessionPtr session = SessionProperties();
-    Session->SetProperty(
-        "IdentityData",
-        Run(IdentityApiClient(Server.Url(), session).SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
-            .Result());
-    const CompanyPtr company = Run(CompaniesApiClient(Server.Url(), session).GetCompany("acme", "north")).Result();
+    const SessionPtr sessionProperties = SessionProperties();
+    Session->SetProperty("IdentityData", Run(IdentityApiClient(Server.Url(), sessionProperties)
+                                                 .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
+                                             .Result());
+    const CompanyPtr company =
+        Run(CompaniesApiClient(Server.Url(), sessionProperties).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", company);
     Session->SetProperty("ActiveCompanyId", company->Id);
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-    PlacemarkApi = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), session);
+    PlacemarkApi = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), sessionProperties);
     Options = std::make_shared<ApplicationOptionsManager>(
         std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
     Run(Options->LoadOptions());
@@ -70,11 +70,11 @@ class DemoSceneTest : public PlomTest {
 
   // Sets the receiver's fix to a position in metres east and north of the site. The height is above the ellipsoid.
   void SetFix(double east, double north, double height, double accuracy = 0.02) {
-    const Geodetic location = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
+    const Geodetic receiverLocation = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
     GnssMetaInfo fixInformation;
     fixInformation.IsValid = fixInformation.IsTrusted = true;
     fixInformation.HorizontalAccuracy = accuracy;
-    Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, fixInformation);
+    Receiver->Fix = GnssData(receiverLocation.Latitude, receiverLocation.Longitude, height, fixInformation);
   }
   // Returns the horizontal distance between two locations in metres.
   static double DistanceBetween(const GeoCoordinate& a, const GeoCoordinate& b) {

@@ -17,14 +17,14 @@ struct TestLayers : Component, ISceneLayersManager {
   const SceneLayersOptions& GetSceneLayersOptions() override { return *Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeLayers) override {
-    const auto previousLayers = Options->ActiveSceneLayers(group);
+    const auto activeLayersBefore = Options->ActiveSceneLayers(group);
     Options->SetGroup(group, Options->SceneLayers(group), activeLayers);
     const auto removeIds = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
       std::erase_if(ids, [&](const Guid& id) { return std::ranges::count(removed, id) > 0; });
       return ids;
     };
-    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(activeLayers, previousLayers),
-                                      removeIds(previousLayers, activeLayers));
+    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(activeLayers, activeLayersBefore),
+                                      removeIds(activeLayersBefore, activeLayers));
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
                             LayersGroup) override {}

@@ -26,11 +26,11 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
 }
 
 void ConfirmCalibration(RandomDay& day, MobileCalibrationManager& calibration) {
-  const int loadCountBefore = day.SceneLoadCount();
+  const int sceneLoadsBefore = day.SceneLoadCount();
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map has stopped rotating
   calibration.DoneButtonClicked();
-  day.WaitFor("the scene", [&] { return day.SceneLoadCount() > loadCountBefore && day.IsSceneLoaded(); });
+  day.WaitFor("the scene", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -41,8 +41,8 @@ double UserPositionError(RandomDay& day) {
 
 void DragFinger(RandomDay& day, const Vector2& from, const Vector2& to) {
   using enum TouchPhase;
-  for (const auto& [touchPhase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->AddTouch(0, touchPhase, position);
+  for (const auto& [touchPhase, fingerPosition] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
+    day.Phone().Touches->AddTouch(0, touchPhase, fingerPosition);
   day.Wait(0.5);
 }
 
@@ -154,7 +154,7 @@ TEST_F(Calibrations, TurningPhoneDuringCalibrationKeepsHeadingCorrect) {
   for (const float turnDegrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    const int loadCountBefore = Day.SceneLoadCount();
+    const int sceneLoadsBefore = Day.SceneLoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TruePose pose = Day.PhonePose();
@@ -162,7 +162,7 @@ TEST_F(Calibrations, TurningPhoneDuringCalibrationKeepsHeadingCorrect) {
     Day.MovePhoneTo(pose);
     Day.Wait(0.15);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > sceneLoadsBefore && Day.IsSceneLoaded(); });
     EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
                 0.5);
     pose.HeadingDegrees -= turnDegrees;
@@ -309,7 +309,7 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
     const auto& calibrationMenu = *calibration.Controller;
     DragMapToUser(Day, *calibrationMenu.Placemarks->MapPositionController, calibrationMenu.RectTransformer());
     if (phoneCall == WhileDraggingMap) AnswerPhoneCall(Day);
-    const int loadCountBefore = Day.SceneLoadCount();
+    const int sceneLoadsBefore = Day.SceneLoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     AlignMapWithStreet(Day, calibration);
@@ -325,7 +325,7 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
     Day.MovePhoneTo(pose);
     Day.Wait(5);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > sceneLoadsBefore && Day.IsSceneLoaded(); });
     Day.Wait(1);
     EXPECT_EQ(Day.FindSceneError(), "");
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());

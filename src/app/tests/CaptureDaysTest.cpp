@@ -46,7 +46,7 @@ class CaptureDayTest : public CaptureRig {
     Random = Dice(seed);
     _dayName = Format("day {0}", static_cast<int>(seed));
     _uniqueTextCount = 0;
-    _objects.clear();
+    _sentObjects.clear();
     _sentTexts.clear();
     _recordedContents.clear();
     _earlierObjectCount = SuccessfulPostCount("/placemarks?", "");
@@ -155,7 +155,7 @@ class CaptureDayTest : public CaptureRig {
     SendObject();
   }
   void SendObject() {
-    const std::set<std::string> idsBefore = CreatedObjectIds();
+    const std::set<std::string> objectIdsBefore = CreatedObjectIds();
     SentObject object;
     const auto enterSerialAndSend = [&] {
       if (object.SentSerials.empty() || Random.TossCoin()) object.SentSerials.push_back(NewUniqueText());
@@ -166,16 +166,16 @@ class CaptureDayTest : public CaptureRig {
         "/placemarks?", enterSerialAndSend,
         [] { return FindCreationMenu() && FindCreationMenu()->ObjectForm->Object().IsActive(); },
         [&] { return MainScene->CurrentState() == State::Scene; },
-        [&] { return CreatedObjectIds().size() > idsBefore.size(); });
+        [&] { return CreatedObjectIds().size() > objectIdsBefore.size(); });
     // Sometimes, the user does not notice that the object was saved, and sends the form again.
-    if (FindCreationMenu() && CreatedObjectIds().size() > idsBefore.size() && Random.TossCoin()) {
+    if (FindCreationMenu() && CreatedObjectIds().size() > objectIdsBefore.size() && Random.TossCoin()) {
       PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
       ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene; }));
     }
     object.IsNewestSerialSaved = MainScene->CurrentState() == State::Scene;
     for (const std::string& id : CreatedObjectIds())
-      if (!idsBefore.contains(id)) object.Id = id;
-    _objects.push_back(object);
+      if (!objectIdsBefore.contains(id)) object.Id = id;
+    _sentObjects.push_back(object);
     if (!object.IsNewestSerialSaved) TriggerEventAndWait(Event::CloseDataCollectionRequested, State::Scene);
   }
   std::vector<TemplatePtr> LoadTemplates() {
@@ -203,10 +203,10 @@ class CaptureDayTest : public CaptureRig {
   }
 
   void EditOrDeleteObject() {
-    const auto object = std::ranges::find_if(_objects, [](const SentObject& candidate) {
+    const auto object = std::ranges::find_if(_sentObjects, [](const SentObject& candidate) {
       return !candidate.Id.empty() && CreatedObjectIds().contains(candidate.Id);
     });
-    if (object == _objects.end()) return;
+    if (object == _sentObjects.end()) return;
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (placemark->PlacemarkViewModel->Id == object->Id) {
         OpenInfoCard(placemark);
@@ -214,9 +214,9 @@ class CaptureDayTest : public CaptureRig {
       }
     if (RandomBelow(4) == 0) return DeleteObject(*object);
     OpenEditForm();
-    bool isFirstTry = true;
+    bool isFirstAttempt = true;
     const auto sendNewSerial = [&] {
-      if (!std::exchange(isFirstTry, false) && Random.TossCoin()) {  // closes and reopens the form before this attempt
+      if (!std::exchange(isFirstAttempt, false) && Random.TossCoin()) {  // reopens the form before this attempt
         PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->ObjectForm);
         Wait(RandomBelow(5));
         if (!FindInfoCard()) return;
@@ -262,7 +262,7 @@ class CaptureDayTest : public CaptureRig {
   }
   void CheckObjects() {
     const std::vector<std::string> savedSerials = LoadSavedSerials();
-    for (const SentObject& object : _objects) {
+    for (const SentObject& object : _sentObjects) {
       std::vector<std::string> foundSerials;
       for (const std::string& serial : savedSerials)
         if (std::ranges::count(object.SentSerials, serial) > 0) foundSerials.push_back(serial);
@@ -343,20 +343,20 @@ class CaptureDayTest : public CaptureRig {
     return true;
   }
   Vector2 RandomOffset(double minMetres, double maxMetres) {
-    const double direction = Random.Between(0, 2 * std::numbers::pi), metres = Random.Between(minMetres, maxMetres);
-    return {metres * std::cos(direction), metres * std::sin(direction)};
+    const double angle = Random.Between(0, 2 * std::numbers::pi), metres = Random.Between(minMetres, maxMetres);
+    return {metres * std::cos(angle), metres * std::sin(angle)};
   }
 
   // Moves the user to the target at 3 m/s.
   void WalkTo(const Vector2& target) {
-    constexpr float STEP_LENGTH = 0.3f;  // metres per frame
+    constexpr float METRES_PER_FRAME = 0.3f;
     TruePose pose = Phone->Walk->CurrentPose();
     pose.PitchDegrees = 40;
-    for (float distance = glm::distance(target, TrueUserPosition()); distance > 0;
-         distance = glm::distance(target, TrueUserPosition())) {
+    for (float remainingDistance = glm::distance(target, TrueUserPosition()); remainingDistance > 0;
+         remainingDistance = glm::distance(target, TrueUserPosition())) {
       const Vector2 vectorToTarget = target - TrueUserPosition(),
-                    nextPosition = distance > STEP_LENGTH
-                                       ? TrueUserPosition() + vectorToTarget * (STEP_LENGTH / distance)
+                    nextPosition = remainingDistance > METRES_PER_FRAME
+                                       ? TrueUserPosition() + vectorToTarget * (METRES_PER_FRAME / remainingDistance)
                                        : target;
       pose.HeadingDegrees = glm::degrees(std::atan2(vectorToTarget.x, vectorToTarget.y));
       pose.Position.x = nextPosition.x;
@@ -375,15 +375,17 @@ class CaptureDayTest : public CaptureRig {
   // Turns the camera to the vertex and taps it.
   void TapVertex(std::size_t index) {
     const Vector3 markerPosition = VertexMarkerContainer().Children().at(index)->Position();
-    const Vector3 direction = TrueSceneTransform(*Phone->Walk).ToStreetVector(markerPosition - MainCamera().Position());
+    const Vector3 directionToVertex =
+        TrueSceneTransform(*Phone->Walk).ToStreetVector(markerPosition - MainCamera().Position());
     TruePose pose = Phone->Walk->CurrentPose();
-    pose.HeadingDegrees = glm::degrees(std::atan2(direction.x, direction.z));
-    pose.PitchDegrees = glm::degrees(std::atan2(-direction.y, std::hypot(direction.x, direction.z)));
+    pose.HeadingDegrees = glm::degrees(std::atan2(directionToVertex.x, directionToVertex.z));
+    pose.PitchDegrees =
+        glm::degrees(std::atan2(-directionToVertex.y, std::hypot(directionToVertex.x, directionToVertex.z)));
     Phone->Walk->PlacePhone(pose);
     Rig->RunFrames(3, FRAME_SECONDS);
-    const Vector2 pixel(Camera::Main()->WorldToScreen(VertexMarkerContainer().Children().at(index)->Position()));
+    const Vector2 markerPixel(Camera::Main()->WorldToScreen(VertexMarkerContainer().Children().at(index)->Position()));
     for (const TouchPhase touchPhase : {TouchPhase::Began, TouchPhase::Ended}) {
-      Phone->Touches->AddTouch(0, touchPhase, pixel);
+      Phone->Touches->AddTouch(0, touchPhase, markerPixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
@@ -411,7 +413,7 @@ class CaptureDayTest : public CaptureRig {
   }
   // Taps the receiver's button, which moves the placement pointer to the user. Or taps the aim button, so that the
   // placement pointer follows the camera for up to 2 s.
-  void MovePointer() {
+  void MovePlacementPointer() {
     const auto& objectForm = *FindInfoCard()->ObjectForm;
     if (Random.TossCoin()) return objectForm.GnssButton->Click();
     for (int i = 0; i < 2; ++i) {
@@ -432,23 +434,25 @@ class CaptureDayTest : public CaptureRig {
     const auto vertex = expectedVertices.begin() + static_cast<std::ptrdiff_t>(vertexIndex);
     if (vertexEdit == VertexEdit::Add) {
       const bool isAtPipeEnd = vertexIndex == 0 || vertex == expectedVertices.end();
-      const Vector2 position =
+      const Vector2 targetPosition =
           isAtPipeEnd ? (vertexIndex == 0 ? expectedVertices.front() : expectedVertices.back()) + RandomOffset(5, 8)
                       : glm::mix(*(vertex - 1), *vertex, static_cast<float>(Random.Between(0, 1))) + RandomOffset(0, 3);
-      if (!IsNearUser(position) || !IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), position))
+      if (!IsNearUser(targetPosition) ||
+          !IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), targetPosition))
         return "";
-      if (glm::distance(position, TrueUserPosition()) > 2 && RandomBelow(3) == 0) MovePointer();
-      WalkTo(position);
+      if (glm::distance(targetPosition, TrueUserPosition()) > 2 && RandomBelow(3) == 0) MovePlacementPointer();
+      WalkTo(targetPosition);
       if (!IsBestInsertionIndex(expectedVertices, vertexIndex, ComputedUserPosition())) return "";
       PressVertexButton(vertexEdit);
       expectedVertices.insert(vertex, ComputedUserPosition());
       return Format("added {0}", vertexIndex);
     }
     const bool isVertexTappedFirst = (isNewVertexSelected && vertexEdit == VertexEdit::Move) || Random.TossCoin();
-    const Vector2 position = *vertex + (vertexEdit == VertexEdit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
-    if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expectedVertices, vertexIndex, position)) return "";
+    const Vector2 targetPosition =
+        *vertex + (vertexEdit == VertexEdit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
+    if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expectedVertices, vertexIndex, targetPosition)) return "";
     if (vertexEdit == VertexEdit::Delete && vertexCount < 3) return "";
-    EditVertex(vertexEdit, vertexIndex, position, isVertexTappedFirst);
+    EditVertex(vertexEdit, vertexIndex, targetPosition, isVertexTappedFirst);
     if (vertexEdit == VertexEdit::Move)
       *vertex = ComputedUserPosition();
     else
@@ -471,7 +475,7 @@ class CaptureDayTest : public CaptureRig {
     const PlacemarkRefPtr placemark = RandomPipeNearUser();
     if (!placemark) return;
     const PlacemarkPtr pipe = placemark->PlacemarkViewModel;
-    const Vector2 startPosition = TrueUserPosition();
+    const Vector2 userStartPosition = TrueUserPosition();
     OpenInfoCard(placemark);
     OpenEditForm();
     Vertices expectedVertices = LoadSavedVertices(*pipe);
@@ -489,7 +493,7 @@ class CaptureDayTest : public CaptureRig {
         [] { return !FindInfoCard(); }, [] { return false; });
     ASSERT_FALSE(FindInfoCard()) << editLog;
     ExpectSavedVertices(*pipe, expectedVertices, editLog);
-    WalkTo(startPosition);  // back to the objects that the test has created
+    WalkTo(userStartPosition);  // back to the objects that the test has created
   }
 
   // ---- new pipes ----
@@ -509,22 +513,22 @@ class CaptureDayTest : public CaptureRig {
   }
   // Adds a vertex in the wrong position. Then moves it, or removes it by "Undo" or "Delete" and adds it in the right
   // position.
-  void AddAndCorrectVertex(std::size_t index, const Vector2& wrongPosition, const Vector2& position) {
+  void AddAndCorrectVertex(std::size_t index, const Vector2& wrongPosition, const Vector2& correctPosition) {
     WalkTo(wrongPosition);
     PressVertexButton(VertexEdit::Add);
     const int correctionMethod = RandomBelow(3);
-    if (correctionMethod == 2) return EditVertex(VertexEdit::Move, index, position, false);
+    if (correctionMethod == 2) return EditVertex(VertexEdit::Move, index, correctPosition, false);
     correctionMethod == 0 ? ObjectForm().UndoRedo->UndoButton->Click() : void(PressVertexButton(VertexEdit::Delete));
-    WalkTo(position);
+    WalkTo(correctPosition);
     EXPECT_TRUE(PressVertexButton(VertexEdit::Add)) << correctionMethod;
   }
   // Adds the next vertex of a new pipe. Returns the position that must be saved for this vertex.
-  Vector2 AddVertex(const Vertices& pipe, const Vector2& position, std::string& editLog) {
+  Vector2 AddVertex(const Vertices& pipe, const Vector2& vertexPosition, std::string& editLog) {
     const int inputMethod = RandomBelow(6);
     if (inputMethod == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
-      WalkTo(position - glm::normalize(position - TrueUserPosition()) * 3.0f);
+      WalkTo(vertexPosition - glm::normalize(vertexPosition - TrueUserPosition()) * 3.0f);
       ObjectForm().AimButton->OnClickButtons();
-      AimAt(position);
+      AimAt(vertexPosition);
       PressVertexButton(VertexEdit::Add);
       editLog += "; added a vertex by aiming";
       const Vector3 pointerPosition = FindComponent<TemplatePointer>()->Position();
@@ -532,49 +536,50 @@ class CaptureDayTest : public CaptureRig {
       const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointerPosition);
       const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
       // The placement pointer has the position error of the scene, because the pointer is placed in the scene.
-      const Vector2 aimedPosition = ComputedUserPosition() + position - TrueUserPosition();
+      const Vector2 aimedPosition = ComputedUserPosition() + vertexPosition - TrueUserPosition();
       EXPECT_LT(glm::distance(addedVertex, aimedPosition), 0.5f) << editLog;
       return addedVertex;
     }
-    const Vector2 wrongPosition = glm::mix(TrueUserPosition(), position, static_cast<float>(Random.Between(0.6, 0.8)));
+    const Vector2 wrongPosition =
+        glm::mix(TrueUserPosition(), vertexPosition, static_cast<float>(Random.Between(0.6, 0.8)));
     if (inputMethod == 1 && WouldBeLastVertex(pipe, wrongPosition)) {
-      AddAndCorrectVertex(pipe.size(), wrongPosition, position);
+      AddAndCorrectVertex(pipe.size(), wrongPosition, vertexPosition);
       editLog += "; added and corrected a vertex";
     } else {
-      WalkTo(position);
+      WalkTo(vertexPosition);
       PressVertexButton(VertexEdit::Add);
       editLog += "; added a vertex";
     }
     return ComputedUserPosition();
   }
   void CreatePipe() {
-    const Vector2 startPosition = TrueUserPosition();
+    const Vector2 userStartPosition = TrueUserPosition();
     OpenTemplateForm("Service pipe");
     Vertices expectedVertices;
     std::string editLog = "a new pipe";
     const std::size_t vertexCount = 2 + static_cast<std::size_t>(RandomBelow(4));
     for (int attempt = 0; attempt < 200 && expectedVertices.size() < vertexCount && !HasFailure(); ++attempt) {
-      const Vector2 position =
-          (expectedVertices.empty() ? startPosition : expectedVertices.back()) + RandomOffset(4, 8);
-      if (!IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), position) ||
-          !WouldBeLastVertex(expectedVertices, position))
+      const Vector2 vertexPosition =
+          (expectedVertices.empty() ? userStartPosition : expectedVertices.back()) + RandomOffset(4, 8);
+      if (!IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), vertexPosition) ||
+          !WouldBeLastVertex(expectedVertices, vertexPosition))
         continue;
-      expectedVertices.push_back(AddVertex(expectedVertices, position, editLog));
+      expectedVertices.push_back(AddVertex(expectedVertices, vertexPosition, editLog));
       if (expectedVertices.size() < 3 || RandomBelow(3) > 0) continue;
       const auto movedVertexIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expectedVertices.size())));
-      const Vector2 newPosition = expectedVertices[movedVertexIndex] + RandomOffset(0.5, 2);
-      if (!IsFarFromOtherVertices(expectedVertices, movedVertexIndex, newPosition)) continue;
-      EditVertex(VertexEdit::Move, movedVertexIndex, newPosition, Random.TossCoin());
+      const Vector2 targetPosition = expectedVertices[movedVertexIndex] + RandomOffset(0.5, 2);
+      if (!IsFarFromOtherVertices(expectedVertices, movedVertexIndex, targetPosition)) continue;
+      EditVertex(VertexEdit::Move, movedVertexIndex, targetPosition, Random.TossCoin());
       expectedVertices[movedVertexIndex] = ComputedUserPosition();
       editLog += Format("; moved {0}", static_cast<int>(movedVertexIndex));
     }
     SendObject();
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (placemark->PlacemarkViewModel->Id == _objects.back().Id) {
+      if (placemark->PlacemarkViewModel->Id == _sentObjects.back().Id) {
         ExpectSavedVertices(*placemark->PlacemarkViewModel, expectedVertices, editLog);
         break;
       }
-    WalkTo(startPosition);
+    WalkTo(userStartPosition);
   }
 
   // ---- tags and notes ----
@@ -589,17 +594,17 @@ class CaptureDayTest : public CaptureRig {
       return findTagScreen() && findTagScreen()->CurrentState() == TagCreationState::ContentEditing;
     };
     ASSERT_TRUE(WaitUntil(isTextFormOpen));
-    const std::string text = NewUniqueText();
-    findTagScreen()->Content->TextNoteInputField->SetText(text);
+    const std::string tagText = NewUniqueText();
+    findTagScreen()->Content->TextNoteInputField->SetText(tagText);
     SendUntilSaved(
         "/teams/north/tags", [&] { findTagScreen()->Content->SubmitButton->Click(); }, isTextFormOpen,
         [&] { return !findTagScreen(); },
         [&] {
           return std::ranges::any_of(FindComponents<TagPreviewController>(), [&](auto* preview) {
-            return preview->TagModel && preview->TagModel->Comment == text;
+            return preview->TagModel && preview->TagModel->Comment == tagText;
           });
         });
-    _sentTexts.emplace_back(text, "/teams/north/tags");
+    _sentTexts.emplace_back(tagText, "/teams/north/tags");
     if (!findTagScreen()) return;
     MainScene->TriggerEvent(Event::CloseTagCreationRequested);
     ASSERT_TRUE(WaitUntil([&] { return !findTagScreen(); }));
@@ -608,32 +613,32 @@ class CaptureDayTest : public CaptureRig {
   void CreateNote() {
     TriggerEventAndWait(Event::ReportRequested, State::Reporting);
     const auto findNoteScreen = [] { return FindComponent<ReportCreationController>(); };
-    const auto isInState = [&](ReportState state) {
+    const auto hasNoteState = [&](ReportState state) {
       return [=] { return findNoteScreen() && findNoteScreen()->State() == state; };
     };
     const auto isCameraOpen = [&] { return findNoteScreen() && findNoteScreen()->CapturingScreen->IsActive(); };
     ASSERT_TRUE(WaitUntil(isCameraOpen));
     findNoteScreen()->MakePhotoButtonPressed();
-    ASSERT_TRUE(WaitUntil(isInState(ReportState::ReportEditing)));
+    ASSERT_TRUE(WaitUntil(hasNoteState(ReportState::ReportEditing)));
     if (Random.TossCoin()) {  // starts to take another photo and cancels that, so the first photo stays
       findNoteScreen()->RetakePhotoRequested();
       ASSERT_TRUE(WaitUntil(isCameraOpen));
       findNoteScreen()->CancelButtonPressed();
-      ASSERT_TRUE(WaitUntil(isInState(ReportState::ReportEditing)));
+      ASSERT_TRUE(WaitUntil(hasNoteState(ReportState::ReportEditing)));
     }
-    const std::string text = NewUniqueText();
-    findNoteScreen()->CommentScreen->TextNoteInputField->SetText(text);
+    const std::string noteText = NewUniqueText();
+    findNoteScreen()->CommentScreen->TextNoteInputField->SetText(noteText);
     if (RandomBelow(4) == 0) {  // a phone call interrupts the user
       Engine::Current().NotifyPause(true);
       Wait(60);
       Engine::Current().NotifyPause(false);
     }
     SendUntilSaved(
-        "/api/reports", [&] { findNoteScreen()->SubmitButtonPressed(); }, isInState(ReportState::ReportEditing),
+        "/api/reports", [&] { findNoteScreen()->SubmitButtonPressed(); }, hasNoteState(ReportState::ReportEditing),
         [&] { return MainScene->CurrentState() == State::Scene; },
         // After an unknown outcome, the user asks the office if the note was saved.
-        [&] { return SuccessfulPostCount("/api/reports", text) > 0; });
-    _sentTexts.emplace_back(text, "/api/reports");
+        [&] { return SuccessfulPostCount("/api/reports", noteText) > 0; });
+    _sentTexts.emplace_back(noteText, "/api/reports");
     if (MainScene->CurrentState() == State::Reporting) TriggerEventAndWait(Event::ExitReport, State::Scene);
   }
 
@@ -646,15 +651,15 @@ class CaptureDayTest : public CaptureRig {
   void RecordVideo() {
     TriggerEventAndWait(Event::RealityCaptureRequested, State::RealityCapture);
     const auto findCaptureMenu = [] { return FindComponent<RealityCaptureMenuController>(); };
-    const auto isInState = [&](RealityCaptureState state) {
+    const auto hasCaptureState = [&](RealityCaptureState state) {
       return [=] { return findCaptureMenu() && findCaptureMenu()->State() == state; };
     };
-    ASSERT_TRUE(WaitUntil(isInState(RealityCaptureState::StartScreen)));
+    ASSERT_TRUE(WaitUntil(hasCaptureState(RealityCaptureState::StartScreen)));
     Wait(0.5);
     _recorder->Content = NewUniqueText();
     _recorder->IsRecordingLost = false;
     findCaptureMenu()->StartVideoRecord();
-    ASSERT_TRUE(WaitUntil(isInState(RealityCaptureState::RecordVideo)));
+    ASSERT_TRUE(WaitUntil(hasCaptureState(RealityCaptureState::RecordVideo)));
     Wait(0.5);
     const int recordingEndKind = RandomBelow(5);
     if (recordingEndKind < 2) {  // a phone call, after which the system ends the application
@@ -769,7 +774,7 @@ class CaptureDayTest : public CaptureRig {
   int _uniqueTextCount = 0;              // number of serial numbers and other texts of this day
   int _earlierObjectCount = 0;           // objects that were created on earlier days
   std::size_t _earlierRequestCount = 0;  // requests on earlier days
-  std::vector<SentObject> _objects;
+  std::vector<SentObject> _sentObjects;
   std::vector<std::pair<std::string, std::string>> _sentTexts;  // of tags and notes, with the paths of their requests
   std::vector<std::string> _recordedContents;                   // content of all complete recordings
 };

@@ -39,9 +39,9 @@ class CaptureRig : public ApplicationTest {
 
   // Runs frames until the condition is true. Returns false if that takes longer than `seconds` on the virtual clock.
   bool WaitUntil(const std::function<bool()>& condition, double seconds = 200) {
-    const double endSeconds = MonotonicSeconds() + seconds;
+    const double stopWaitingAt = MonotonicSeconds() + seconds;
     while (!condition()) {
-      if (MonotonicSeconds() > endSeconds) return false;
+      if (MonotonicSeconds() > stopWaitingAt) return false;
       if (_responseDelayEndsAt > 0 && MonotonicSeconds() > _responseDelayEndsAt) ClearServerFaults();
       BeforeEachFrame();
       Rig->RunFrames(1, FRAME_SECONDS);
@@ -51,8 +51,8 @@ class CaptureRig : public ApplicationTest {
     return true;
   }
   void Wait(double seconds) {
-    const double endSeconds = MonotonicSeconds() + seconds;
-    WaitUntil([&] { return MonotonicSeconds() >= endSeconds; });
+    const double stopWaitingAt = MonotonicSeconds() + seconds;
+    WaitUntil([&] { return MonotonicSeconds() >= stopWaitingAt; });
   }
   double MonotonicSeconds() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
 

@@ -19,15 +19,15 @@ constexpr const char* TAGS_PATH = "/api/companies/acme/teams/north/tags";
 using Values = std::optional<std::map<std::string, std::string>>;
 constexpr const char* POSITION_KEY = "position";  // in Values
 constexpr const char* ANY_VALUE = "?";            // stands for a value that the test cannot predict
-constexpr const char* DELETED = "deleted";        // in Item::ExistenceValues
+constexpr const char* DELETED = "deleted";        // in Record::ExistenceValues
 
 class ColleagueDayTest : public CaptureRig {
  protected:
   void RunDay(std::uint64_t seed) {
     Random = Dice(seed);
     _dayName = Format("day {0}", static_cast<int>(seed));
-    for (const Item& item : _items) Delete(item);
-    _items.clear();
+    for (const Record& record : _records) Delete(record);
+    _records.clear();
     Rig.reset();
     std::filesystem::remove_all(PhoneFolder.Path);
     std::filesystem::create_directory(PhoneFolder.Path);
@@ -36,26 +36,26 @@ class ColleagueDayTest : public CaptureRig {
     Restart(SignInLink("demo"));
     for (int i = 0; i < 12 && !HasFailure(); ++i) {
       ClearServerFaults();
-      _itemBeingSent = nullptr;
+      _recordBeingSent = nullptr;
       _isColleagueActive = true;
-      Item& item = RandomItem();
-      SCOPED_TRACE(Format("step {0}, {1}", i, item.Id));
-      item.IsTag ? EditOrResolveTag(item) : EditOrDeleteObject(item);
+      Record& record = RandomRecord();
+      SCOPED_TRACE(Format("step {0}, {1}", i, record.Id));
+      record.IsTag ? EditOrResolveTag(record) : EditOrDeleteObject(record);
       if (!HasFailure()) Wait(RandomBelow(20));
     }
     if (HasFailure()) return;
     _isColleagueActive = false;
     ClearServerFaults();
     Wait(120);
-    for (const Item& item : _items) {
+    for (const Record& record : _records) {
       SCOPED_TRACE("two minutes later");
-      CheckSavedValues(item);
-      if (item.WasLastChangedByUser) CheckShownValues(item);
+      CheckSavedValues(record);
+      if (record.WasLastChangedByUser) CheckShownValues(record);
     }
     WalkTo(-50);
     WalkTo(45);
     Wait(30);
-    for (const Item& item : _items) CheckShownValues(item);
+    for (const Record& record : _records) CheckShownValues(record);
   }
 
  private:
@@ -65,7 +65,7 @@ class ColleagueDayTest : public CaptureRig {
     bool ReplacesEarlierValues;  // false if the value may be unsaved, or an earlier value may be saved after it
   };
   // An object or tag.
-  struct Item {
+  struct Record {
     std::string Id;
     bool IsTag = false;
     std::map<std::string, std::vector<SentValue>> SentValues;  // by the value's name; the newest is the last
@@ -74,24 +74,24 @@ class ColleagueDayTest : public CaptureRig {
     std::string History;                                       // printed if a check fails
   };
 
-  void AddToHistory(Item& item, const std::string& event) {
-    item.History += Format("\n{0:F1} s: {1}", MonotonicSeconds(), event);
+  void AddToHistory(Record& record, const std::string& event) {
+    record.History += Format("\n{0:F1} s: {1}", MonotonicSeconds(), event);
   }
   std::string NewUniqueText() { return Format("{0} no. {1}", _dayName, ++_uniqueTextCount); }
-  Item& RandomItem() { return _items[static_cast<std::size_t>(RandomBelow(static_cast<int>(_items.size())))]; }
+  Record& RandomRecord() { return _records[static_cast<std::size_t>(RandomBelow(static_cast<int>(_records.size())))]; }
 
   // ---- data on the server ----
 
-  std::string UrlPathOf(const Item& item) const {
-    return item.IsTag ? Format("{0}/{1}", TAGS_PATH, item.Id)
-                      : Format("{0}{1}/placemarks/{2}", LAYERS_PATH, _hydrantLayerId, item.Id);
+  std::string UrlPathOf(const Record& record) const {
+    return record.IsTag ? Format("{0}/{1}", TAGS_PATH, record.Id)
+                        : Format("{0}{1}/placemarks/{2}", LAYERS_PATH, _hydrantLayerId, record.Id);
   }
-  std::optional<TagViewModel> LoadTag(const Item& item) {
+  std::optional<TagViewModel> LoadTag(const Record& record) {
     const std::string searchPath = Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS_PATH,
                                           _siteOrigin.Latitude, _siteOrigin.Longitude);
     for (const TagViewModel& tag :
          FromJson<std::vector<TagViewModel>>(Server.SendColleagueRequest("GET", searchPath).Body))
-      if (tag.Id.Text() == item.Id) return tag;
+      if (tag.Id.Text() == record.Id) return tag;
     return {};
   }
   static std::string PositionText(double latitude, double longitude) {
@@ -108,20 +108,20 @@ class ColleagueDayTest : public CaptureRig {
       values[valueName] = FindIn(object.DynamicProperties, valueName)->value_or("");
     return values;
   }
-  Values LoadSavedValues(const Item& item) {
-    if (item.IsTag) {
-      const auto tag = LoadTag(item);
+  Values LoadSavedValues(const Record& record) {
+    if (record.IsTag) {
+      const auto tag = LoadTag(record);
       return tag ? Values(ValuesOf(*tag)) : Values();
     }
     const auto reply =
-        Server.SendColleagueRequest("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + item.Id);
+        Server.SendColleagueRequest("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + record.Id);
     return reply.Status == 200 ? Values(ValuesOf(FromJson<PlacemarkFullDataViewModel>(reply.Body))) : Values();
   }
 
   // ---- the colleague ----
 
   void BeforeEachFrame() override {
-    if (_isColleagueActive && RandomBelow(80) == 0) ChangeAsColleague(RandomItem());
+    if (_isColleagueActive && RandomBelow(80) == 0) ChangeAsColleague(RandomRecord());
   }
 
   // Returns a random position near the end of the walk, where the user will be.
@@ -146,62 +146,62 @@ class ColleagueDayTest : public CaptureRig {
         {{"Serial", NewUniqueText()}}};
     const auto reply =
         Server.SendColleagueRequest("POST", Format("{0}{1}/placemarks", LAYERS_PATH, _hydrantLayerId), ToJson(request));
-    _items.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
-    StoreInitialValues(_items.back());
+    _records.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
+    StoreInitialValues(_records.back());
   }
   void CreateTag() {
     TagCreateViewModel request;
     request.GeoLocation = RandomPosition();
     request.Comment = NewUniqueText();
     const auto tag = FromJson<TagViewModel>(Server.SendColleagueRequest("POST", TAGS_PATH, ToJson(request)).Body);
-    _items.push_back({.Id = tag.Id.Text(), .IsTag = true});
-    StoreInitialValues(_items.back());
+    _records.push_back({.Id = tag.Id.Text(), .IsTag = true});
+    StoreInitialValues(_records.back());
   }
-  void StoreInitialValues(Item& item) {
-    const Values savedValues = LoadSavedValues(item);
-    for (const auto& [valueName, value] : *savedValues) item.SentValues[valueName] = {{value, true}};
+  void StoreInitialValues(Record& record) {
+    const Values savedValues = LoadSavedValues(record);
+    for (const auto& [valueName, value] : *savedValues) record.SentValues[valueName] = {{value, true}};
   }
-  void Delete(const Item& item) {
-    item.IsTag ? Server.SendColleagueRequest("DELETE", UrlPathOf(item))
-               : Server.SendColleagueRequest("POST", UrlPathOf(item) + "/deletions", "{}");
+  void Delete(const Record& record) {
+    record.IsTag ? Server.SendColleagueRequest("DELETE", UrlPathOf(record))
+                 : Server.SendColleagueRequest("POST", UrlPathOf(record) + "/deletions", "{}");
   }
 
-  // Changes or deletes the item as the colleague. Does nothing if it does not exist any more.
-  void ChangeAsColleague(Item& item) {
-    const Values valuesBefore = LoadSavedValues(item);
+  // Changes or deletes the record as the colleague. Does nothing if it does not exist any more.
+  void ChangeAsColleague(Record& record) {
+    const Values valuesBefore = LoadSavedValues(record);
     if (!valuesBefore) return;
     // While the user's change is being sent, the server may save it before or after the colleague's change.
-    const bool replacesEarlierValues = _itemBeingSent != &item;
-    item.WasLastChangedByUser = false;
+    const bool replacesEarlierValues = _recordBeingSent != &record;
+    record.WasLastChangedByUser = false;
     const int changeKind = RandomBelow(8);
     if (changeKind == 0) {
-      Delete(item);
-      AddToHistory(item, "the colleague deletes it");
-      return item.ExistenceValues.push_back({DELETED, replacesEarlierValues});
+      Delete(record);
+      AddToHistory(record, "the colleague deletes it");
+      return record.ExistenceValues.push_back({DELETED, replacesEarlierValues});
     }
-    const GeoCoordinate position = RandomPosition();
-    const std::string path = UrlPathOf(item);
-    if (item.IsTag) {
-      const TagViewModel tag = *LoadTag(item);
+    const GeoCoordinate changedPosition = RandomPosition();
+    const std::string urlPath = UrlPathOf(record);
+    if (record.IsTag) {
+      const TagViewModel tag = *LoadTag(record);
       TagCreateViewModel changedTag;
-      changedTag.GeoLocation = changeKind < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
+      changedTag.GeoLocation = changeKind < 3 ? changedPosition : tag.GeoLocation.ToGeoCoordinate();
       changedTag.Type = changeKind == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
       changedTag.Comment = changeKind > 3 ? NewUniqueText() : tag.Comment;
-      Server.SendColleagueRequest("PUT", path, ToJson(changedTag));
+      Server.SendColleagueRequest("PUT", urlPath, ToJson(changedTag));
     } else if (changeKind < 3) {
       const EditPositionViewModel request{
-          std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
-      Server.SendColleagueRequest("POST", path + "/position", ToJson(request));
+          std::make_shared<PointDto>(NewPosition{changedPosition.Latitude, changedPosition.Longitude, 46})};
+      Server.SendColleagueRequest("POST", urlPath + "/position", ToJson(request));
     } else {
       const EditAttributeViewModel request{{{changeKind < 6 ? "Owner" : "Serial", NewUniqueText()}}};
-      Server.SendColleagueRequest("POST", path + "/attributes", ToJson(request));
+      Server.SendColleagueRequest("POST", urlPath + "/attributes", ToJson(request));
     }
-    const Values valuesAfter = LoadSavedValues(item);
+    const Values valuesAfter = LoadSavedValues(record);
     for (const auto& [valueName, value] : *valuesAfter)
       if (value != valuesBefore->at(valueName)) {
-        item.SentValues[valueName].push_back({value, replacesEarlierValues});
-        AddToHistory(item, Format("the colleague sets {0} to {1}{2}", valueName, value,
-                                  replacesEarlierValues ? "" : " while the user sends"));
+        record.SentValues[valueName].push_back({value, replacesEarlierValues});
+        AddToHistory(record, Format("the colleague sets {0} to {1}{2}", valueName, value,
+                                    replacesEarlierValues ? "" : " while the user sends"));
       }
   }
 
@@ -209,43 +209,43 @@ class ColleagueDayTest : public CaptureRig {
 
   // Moves the user to this position, in metres east of the site's origin.
   void WalkTo(float east) {
-    constexpr float STEP_LENGTH = 0.3f;  // metres per frame
+    constexpr float METRES_PER_FRAME = 0.3f;
     TruePose pose = Phone->Walk->CurrentPose();
     pose.HeadingDegrees = east < pose.Position.x ? -90 : 90;
-    while (std::abs(pose.Position.x - east) > STEP_LENGTH) {
-      pose.Position.x += east < pose.Position.x ? -STEP_LENGTH : STEP_LENGTH;
+    while (std::abs(pose.Position.x - east) > METRES_PER_FRAME) {
+      pose.Position.x += east < pose.Position.x ? -METRES_PER_FRAME : METRES_PER_FRAME;
       Phone->Walk->PlacePhone(pose);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
   // Stores a value that the user has sent. If the server may not have saved the previous value yet, the previous value
   // may still replace the new one.
-  void AddSentValue(Item& item, const char* valueName, const std::string& value, bool isChangeSaved) {
-    std::vector<SentValue>& values = item.SentValues[valueName];
+  void AddSentValue(Record& record, const char* valueName, const std::string& value, bool isChangeSaved) {
+    std::vector<SentValue>& values = record.SentValues[valueName];
     values.push_back({value, isChangeSaved && values.back().ReplacesEarlierValues});
   }
   // Sends a form until it closes, at most three times. Returns true if the change was saved.
-  bool SendForm(Item& item, const std::string& path, const std::function<void()>& send,
+  bool SendForm(Record& record, const std::string& path, const std::function<void()>& send,
                 const std::function<bool()>& isFormOpen, const std::function<bool()>& isFormClosed) {
     bool isChangeSaved = false;
     for (int attempt = 0; attempt < 3 && !isChangeSaved && !HasFailure(); ++attempt) {
       InjectRandomFault(path);
       ClearShownToasts();
-      _itemBeingSent = &item;
-      AddToHistory(item, "the user sends to " + path);
-      item.WasLastChangedByUser = true;
+      _recordBeingSent = &record;
+      AddToHistory(record, "the user sends to " + path);
+      record.WasLastChangedByUser = true;
       send();
       Rig->RunFrames(2, FRAME_SECONDS);
       EXPECT_TRUE(WaitUntil([&] { return isFormClosed() || isFormOpen(); })) << path;
       Wait(1);
       isChangeSaved = isFormClosed() && !WasToastShown("SystemMessages/gone_from_record");
-      AddToHistory(item, isChangeSaved               ? "saved"
-                         : isFormClosed()            ? "deleted meanwhile"
-                         : IsRequestOutcomeUnknown() ? "unknown outcome"
-                                                     : "refused");
+      AddToHistory(record, isChangeSaved               ? "saved"
+                           : isFormClosed()            ? "deleted meanwhile"
+                           : IsRequestOutcomeUnknown() ? "unknown outcome"
+                                                       : "refused");
       if (isFormClosed()) break;
     }
-    if (isChangeSaved) _itemBeingSent = nullptr;
+    if (isChangeSaved) _recordBeingSent = nullptr;
     return isChangeSaved;
   }
 
@@ -263,20 +263,20 @@ class ColleagueDayTest : public CaptureRig {
   }
 
   // Returns the object's placemark in the scene, or null.
-  PlacemarkRefPtr FindPlacemark(const Item& item) const {
+  PlacemarkRefPtr FindPlacemark(const Record& record) const {
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (placemark->PlacemarkViewModel->Id == item.Id) return placemark;
+      if (placemark->PlacemarkViewModel->Id == record.Id) return placemark;
     return nullptr;
   }
   // Returns the tag's marker in the scene, or null.
-  TagPreviewController* FindTagMarker(const Item& item) const {
+  TagPreviewController* FindTagMarker(const Record& record) const {
     for (TagPreviewController* marker : FindComponents<TagPreviewController>())
-      if (marker->TagModel && marker->TagModel->Id.Text() == item.Id) return marker;
+      if (marker->TagModel && marker->TagModel->Id.Text() == record.Id) return marker;
     return nullptr;
   }
 
-  void EditOrDeleteObject(Item& item) {
-    const PlacemarkRefPtr placemark = FindPlacemark(item);
+  void EditOrDeleteObject(Record& record) {
+    const PlacemarkRefPtr placemark = FindPlacemark(record);
     if (!placemark) return;
     using Card = MobileInfocardController;
     const auto findInfoCard = [] { return FindComponent<Card>(); };
@@ -289,13 +289,13 @@ class ColleagueDayTest : public CaptureRig {
     if (!findInfoCard()) return;
     if (RandomBelow(5) == 0) {
       const bool isDeleted = SendForm(
-          item, "/deletions",
+          record, "/deletions",
           [&] {
             if (findInfoCard()) findInfoCard()->DeletePlacemark();
           },
           [&] { return findInfoCard() && findInfoCard()->RecordSheet->Object().IsActive(); },
           [&] { return !findInfoCard(); });
-      item.ExistenceValues.push_back({DELETED, isDeleted});
+      record.ExistenceValues.push_back({DELETED, isDeleted});
     } else {
       findInfoCard()->RecordSheet->EditButton->Click();
       WaitUntil([&] { return !findInfoCard() || isEditFormOpen(); }, 70);
@@ -307,24 +307,24 @@ class ColleagueDayTest : public CaptureRig {
                           : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newSerial);
         Wait(RandomBelow(10));
         const bool isChangeSaved = SendForm(
-            item, isPositionChanged ? "/position" : "/attributes?",
+            record, isPositionChanged ? "/position" : "/attributes?",
             [&] {
               if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->ObjectForm);
             },
             [&] { return findInfoCard() && findInfoCard()->ObjectForm->Object().IsActive(); },
             [&] { return !findInfoCard(); });
-        isPositionChanged ? AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved)
-                          : AddSentValue(item, "Serial", newSerial, isChangeSaved);
+        isPositionChanged ? AddSentValue(record, POSITION_KEY, ANY_VALUE, isChangeSaved)
+                          : AddSentValue(record, "Serial", newSerial, isChangeSaved);
       }
     }
     if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->ObjectForm);
     Wait(1);
     if (findInfoCard()) findInfoCard()->CloseInfocardRequested.Invoke();
-    EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << item.History;
+    EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << record.History;
   }
 
-  void EditOrResolveTag(Item& item) {
-    TagPreviewController* marker = FindTagMarker(item);
+  void EditOrResolveTag(Record& record) {
+    TagPreviewController* marker = FindTagMarker(record);
     if (!marker) return;
     const auto findTagMenu = [] { return FindComponent<TagMenuController>(); };
     const auto findTagForm = [] { return FindComponent<TagEditingController>(); };
@@ -332,7 +332,7 @@ class ColleagueDayTest : public CaptureRig {
     ASSERT_TRUE(WaitUntil([&] { return findTagMenu() != nullptr; }, 10));
     Wait(1 + RandomBelow(5));
     const int editKind = RandomBelow(5);
-    if (editKind == 0) return ResolveTag(item);
+    if (editKind == 0) return ResolveTag(record);
     const bool isPositionChanged = editKind == 1;
     if (findTagMenu())
       MainScene->TriggerEvent(isPositionChanged ? Event::TagPlacementRequested : Event::TagUpdateRequested);
@@ -343,15 +343,15 @@ class ColleagueDayTest : public CaptureRig {
     const std::string newComment = NewUniqueText();
     const bool isCommentChanged = !isPositionChanged && Random.TossCoin();
     if (isCommentChanged) findTagForm()->Content->TextNoteInputField->SetText(newComment);
-    TagType newType{};
+    TagType newTagType{};
     if (!isPositionChanged && !isCommentChanged)
       for (const TagToggle& toggle : findTagForm()->Toggles)
-        if (!toggle.Toggle->IsOn()) newType = toggle.TagType;
+        if (!toggle.Toggle->IsOn()) newTagType = toggle.TagType;
     for (const TagToggle& toggle : findTagForm()->Toggles)
-      if (!isPositionChanged && !isCommentChanged && toggle.TagType == newType) toggle.Toggle->SetOn(true);
+      if (!isPositionChanged && !isCommentChanged && toggle.TagType == newTagType) toggle.Toggle->SetOn(true);
     Wait(RandomBelow(10));
     const bool isChangeSaved = SendForm(
-        item, TAGS_PATH,
+        record, TAGS_PATH,
         [&] {
           if (!findTagForm()) return;
           (isPositionChanged ? findTagForm()->PositionTranslationScreen->NextButton
@@ -360,29 +360,29 @@ class ColleagueDayTest : public CaptureRig {
         },
         isFormOpen, [&] { return !findTagForm(); });
     if (isPositionChanged)
-      AddSentValue(item, POSITION_KEY, ANY_VALUE, isChangeSaved);
+      AddSentValue(record, POSITION_KEY, ANY_VALUE, isChangeSaved);
     else
-      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newComment : ToText(newType),
+      AddSentValue(record, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newComment : ToText(newTagType),
                    isChangeSaved);
     if (findTagForm()) MainScene->TriggerEvent(Event::CloseTagCreationRequested);
     EXPECT_TRUE(WaitUntil([&] { return !findTagForm() && MainScene->CurrentState() == State::Scene; }));
   }
 
-  void ResolveTag(Item& item) {
+  void ResolveTag(Record& record) {
     InjectRandomFault(TAGS_PATH);
     ClearShownToasts();
-    _itemBeingSent = &item;
-    AddToHistory(item, "the user resolves it");
-    item.WasLastChangedByUser = true;
-    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(item.Id));
+    _recordBeingSent = &record;
+    AddToHistory(record, "the user resolves it");
+    record.WasLastChangedByUser = true;
+    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(record.Id));
     MainScene->TriggerEvent(Event::CloseTagPreviewRequested);
     const char *resolvedKey = "SystemMessages/tag_resolved_message", *refusedKey = "SystemMessages/tag_deletion_failed";
     EXPECT_TRUE(WaitUntil(
         [&] { return WasToastShown(resolvedKey) || WasToastShown(refusedKey) || IsRequestOutcomeUnknown(); }));
-    AddToHistory(item, WasToastShown(resolvedKey)  ? "resolved"
-                       : WasToastShown(refusedKey) ? "refused"
-                                                   : "unknown outcome");
-    item.ExistenceValues.push_back({DELETED, WasToastShown(resolvedKey)});
+    AddToHistory(record, WasToastShown(resolvedKey)  ? "resolved"
+                         : WasToastShown(refusedKey) ? "refused"
+                                                     : "unknown outcome");
+    record.ExistenceValues.push_back({DELETED, WasToastShown(resolvedKey)});
   }
 
   // ---- checks ----
@@ -396,26 +396,26 @@ class ColleagueDayTest : public CaptureRig {
     return false;
   }
   // Checks that the server has lost no saved change: it must have the last certainly saved values, or newer ones.
-  void CheckSavedValues(const Item& item) {
-    const Values savedValues = LoadSavedValues(item);
+  void CheckSavedValues(const Record& record) {
+    const Values savedValues = LoadSavedValues(record);
     const bool isCertainlyDeleted =
-        item.ExistenceValues.back().ReplacesEarlierValues && item.ExistenceValues.back().Value == DELETED;
+        record.ExistenceValues.back().ReplacesEarlierValues && record.ExistenceValues.back().Value == DELETED;
     if (savedValues) {
-      EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
+      EXPECT_FALSE(isCertainlyDeleted) << record.Id << " exists again" << record.History;
       for (const auto& [valueName, value] : *savedValues)
-        EXPECT_TRUE(IsPossibleValue(item.SentValues.at(valueName), value))
-            << item.Id << " has the old " << valueName << " " << value << item.History;
+        EXPECT_TRUE(IsPossibleValue(record.SentValues.at(valueName), value))
+            << record.Id << " has the old " << valueName << " " << value << record.History;
     } else {
-      EXPECT_TRUE(IsPossibleValue(item.ExistenceValues, DELETED)) << item.Id << " is missing" << item.History;
+      EXPECT_TRUE(IsPossibleValue(record.ExistenceValues, DELETED)) << record.Id << " is missing" << record.History;
     }
   }
   // Checks that the phone shows the same values as the server has.
-  void CheckShownValues(const Item& item) {
-    const Values savedValues = LoadSavedValues(item);
+  void CheckShownValues(const Record& record) {
+    const Values savedValues = LoadSavedValues(record);
     Values shownValues;
-    if (item.IsTag) {
-      if (const auto* marker = FindTagMarker(item)) shownValues = ValuesOf(*marker->TagModel);
-    } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
+    if (record.IsTag) {
+      if (const auto* marker = FindTagMarker(record)) shownValues = ValuesOf(*marker->TagModel);
+    } else if (const PlacemarkRefPtr placemark = FindPlacemark(record)) {
       const auto loadingTask = AsTask(
           SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
       RunCoroutine(loadingTask, *MainScene);
@@ -424,15 +424,16 @@ class ColleagueDayTest : public CaptureRig {
       (*shownValues)[POSITION_KEY] =
           PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
-    EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", MonotonicSeconds());
+    EXPECT_EQ(shownValues, savedValues) << record.Id << record.History
+                                        << Format("\n{0:F1} s: checked", MonotonicSeconds());
   }
 
   const GeoCoordinate _siteOrigin{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
   std::string _dayName;
   std::string _hydrantLayerId;
   int _uniqueTextCount = 0;
-  std::vector<Item> _items;
-  const Item* _itemBeingSent = nullptr;  // the server may still save the user's last change of this item
+  std::vector<Record> _records;
+  const Record* _recordBeingSent = nullptr;  // the server may still save the user's last change of this record
   bool _isColleagueActive = false;
 };
 

@@ -144,12 +144,13 @@ TEST_F(MainSceneTest, LinkClosesMenusButSavesOptions) {
   Start(SignInLink("teams"));
   ASSERT_TRUE(WaitForState(State::Scene));
   ASSERT_TRUE(WaitForPlacemarks());
-  const auto openScreen = [&](Event event, const std::string& path) {
+  const auto openScreenAndFindObject = [&](Event event, const std::string& path) {
     MainScene->TriggerEvent(event);
     EXPECT_TRUE(Rig->RunUntil([&] { return FindObject(path) != nullptr; })) << path;
     return FindObject(path);
   };
-  openScreen(Event::ShowMainMenuRequested, "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/Options")
+  openScreenAndFindObject(Event::ShowMainMenuRequested,
+                          "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/Options")
       ->Get<Button>()
       ->Click();
   const std::string optionsMenuPath = "/DynamicObjects/OptionsMenu";
@@ -162,7 +163,7 @@ TEST_F(MainSceneTest, LinkClosesMenusButSavesOptions) {
   ASSERT_TRUE(WaitForState(State::Scene));
 
   const std::string layerListPath = "/DynamicObjects/SceneLayersMenu/Screen/Panel/Layers/Content/";
-  openScreen(Event::SceneLayersMenuRequested, layerListPath + "Water")->Get<Toggle>()->SetOn(false);
+  openScreenAndFindObject(Event::SceneLayersMenuRequested, layerListPath + "Water")->Get<Toggle>()->SetOn(false);
   Phone->Links->LinkReceived.Invoke(SignInLink("teams", "south"));
   ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
   EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
@@ -328,10 +329,10 @@ TEST_F(MainSceneTest, ReceiverStubSendsCompanyOrUserPosition) {
       "", [](const auto&, const auto&) {}, [](const ErrorReason&) {}, [&](const GnssData& newFix) { fix = newFix; });
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate userLocation = SingletonOf<UserLocationManager>().GetUserLocation();
-  for (const auto& [fixMode, expectedLatitude] :
+  for (const auto& [stubMode, expectedLatitude] :
        {std::pair(GnssProviderStub::Mode::CopmanyDefault, company->DefaultLatitude),
         std::pair(GnssProviderStub::Mode::Near, userLocation.Latitude)}) {
-    gnssStub.FixMode = fixMode;
+    gnssStub.FixMode = stubMode;
     fix = {};
     EXPECT_TRUE(Rig->RunUntil([&] { return fix.IsValid(); }, 10));
     EXPECT_NEAR(fix.Latitude, expectedLatitude, 1e-6);
@@ -364,13 +365,13 @@ TEST_F(MainSceneTest, NewTeamUsesItsOwnSurfaceOffset) {
   const auto ellipsoidalRootHeight = [] {
     return FindObject("/DynamicObjects/SceneOrigin/Ellipsoidal")->LocalPosition().y;
   };
-  const float heightBefore = ellipsoidalRootHeight();
+  const float rootHeightBefore = ellipsoidalRootHeight();
   MainScene->Options()->ChangeSurfaceOffset(0.5f);
-  EXPECT_NEAR(ellipsoidalRootHeight(), heightBefore - 0.5f, 1e-3f);
+  EXPECT_NEAR(ellipsoidalRootHeight(), rootHeightBefore - 0.5f, 1e-3f);
   Phone->Links->LinkReceived.Invoke(SignInLink("teams", "south"));
   ASSERT_TRUE(Rig->RunUntil([&] { return HasLayer("water") && !HasLayer("gas"); }));
   EXPECT_EQ(MainScene->CurrentOptions().SurfaceOffset, 0);
-  EXPECT_NEAR(ellipsoidalRootHeight(), heightBefore, 0.05f);
+  EXPECT_NEAR(ellipsoidalRootHeight(), rootHeightBefore, 0.05f);
 }
 
 TEST_F(MainSceneTest, ChangingTeamKeepsSceneCorrections) {
@@ -430,14 +431,14 @@ TEST_F(MainSceneTest, ReloadedSceneKeepsCorrectionsFromMap) {
     SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
     SingletonOf<ISceneReferenceFrame>().RotateSceneRoot(4);
     const auto& userLocationManager = SingletonOf<UserLocationManager>();
-    const GeoCoordinate locationBefore = userLocationManager.GetUserLocation();
-    const double headingBefore = userLocationManager.GetUserRotation();
-    const int loadCountBefore = Rig->LogCount("Start load scene");
+    const GeoCoordinate userLocationBefore = userLocationManager.GetUserLocation();
+    const double userHeadingBefore = userLocationManager.GetUserRotation();
+    const int sceneLoadsBefore = Rig->LogCount("Start load scene");
     MainScene->TriggerEvent(Event::SceneRequested);
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > loadCountBefore; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > sceneLoadsBefore; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), locationBefore), 0.01);
-    EXPECT_NEAR(userLocationManager.GetUserRotation(), headingBefore, 0.01);
+    EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), userLocationBefore), 0.01);
+    EXPECT_NEAR(userLocationManager.GetUserRotation(), userHeadingBefore, 0.01);
   }
 }
 
@@ -458,12 +459,12 @@ TEST_F(MainSceneTest, UserPositionIsCorrectAfterStreetView) {
   };
   walkSideways(0);
   const auto& userLocationManager = SingletonOf<UserLocationManager>();
-  const GeoCoordinate trueLocation = userLocationManager.GetUserLocation();
+  const GeoCoordinate trueUserLocation = userLocationManager.GetUserLocation();
   MainScene->TriggerEvent(Event::OpenMapRequested);
   ASSERT_TRUE(WaitForState(State::Map));
   for (const double latitudeOffset : {0.0002, 0.01}) {  // inside and outside of the loaded area
     SCOPED_TRACE(latitudeOffset);
-    const GeoCoordinate panoramaLocation(trueLocation.Latitude + latitudeOffset, trueLocation.Longitude);
+    const GeoCoordinate panoramaLocation(trueUserLocation.Latitude + latitudeOffset, trueUserLocation.Longitude);
     FindComponent<MapManager>()->OnStreetViewRequested.Invoke(panoramaLocation);
     ASSERT_TRUE(WaitForState(State::StreetView));
     walkSideways(3);
@@ -471,7 +472,7 @@ TEST_F(MainSceneTest, UserPositionIsCorrectAfterStreetView) {
     MainScene->TriggerEvent(Event::CloseStreetViewRequested);
     ASSERT_TRUE(WaitForState(State::Map));
     walkSideways(-3);
-    EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueLocation), 0.05);
+    EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueUserLocation), 0.05);
   }
 }
 
@@ -505,9 +506,9 @@ TEST_F(MainSceneTest, MovingSceneByHandKeepsItsHeight) {
   Phone->Walk->PlacePhone(pose);
   Rig->RunFrames(5);
   const auto cameraHeightAboveGround = [] { return SingletonOf<ISceneReferenceFrame>().GetVerticalDrift(0); };
-  const float heightBefore = cameraHeightAboveGround();
+  const float cameraHeightBefore = cameraHeightAboveGround();
   SingletonOf<Adjustment>().PositionAdjustmentDone({0.2f, 0, 0.1f});
-  EXPECT_NEAR(cameraHeightAboveGround(), heightBefore, 0.01f);
+  EXPECT_NEAR(cameraHeightAboveGround(), cameraHeightBefore, 0.01f);
 }
 
 TEST_F(MainSceneTest, CancelledCalibrationKeepsUserHeight) {
@@ -556,13 +557,13 @@ TEST_F(MainSceneTest, NewTeamNeverRequestsOldTeamsTerrain) {
     MainScene->Options()->ChangeCustomLandscapeProvider(terrainId);
     ASSERT_TRUE(Rig->RunUntil([&] { return terrainRequestCount() > 0; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    const int requestCountBefore = terrainRequestCount(), loadCountBefore = Rig->LogCount("Start load scene");
+    const int terrainRequestsBefore = terrainRequestCount(), sceneLoadsBefore = Rig->LogCount("Start load scene");
     changeTeam();
     ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > loadCountBefore; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > sceneLoadsBefore; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    EXPECT_EQ(terrainRequestCount(), requestCountBefore);
-    EXPECT_EQ(Rig->LogCount("Start load scene"), loadCountBefore + 1);
+    EXPECT_EQ(terrainRequestCount(), terrainRequestsBefore);
+    EXPECT_EQ(Rig->LogCount("Start load scene"), sceneLoadsBefore + 1);
   }
 }
 
@@ -666,25 +667,25 @@ TEST_F(MainSceneTest, PitAllowsAllToolsOfScene) {
 
 // The second tap follows before the state machine has handled the first one, which takes up to a tenth of a second.
 TEST_F(MainSceneTest, OnlyFirstOfTwoQuickTapsCounts) {
-  const std::string menuPath = "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/";
-  const std::string toolsPath = "/DynamicObjects/ToolsMenu/Screen/Panel/Tools/",
+  const std::string mainMenuPath = "/DynamicObjects/MainMenu/Screen/Panel/List/Content/Requests/";
+  const std::string toolsMenuPath = "/DynamicObjects/ToolsMenu/Screen/Panel/Tools/",
                     mapButtonPath = "/DynamicObjects/SceneHUD/Screen/Map";
   const struct {
     std::string FirstButton, SecondButton;
     State ExpectedState;
     const char* OpenedScreen;  // null: not checked
     const char* UnopenedScreen;
-  } cases[]{{toolsPath + "Tags", mapButtonPath, State::Scene, "TagCreation", "Map"},
-            {toolsPath + "Tags", toolsPath + "PitView", State::Scene, "TagCreation", "PitViewMovementScreen"},
-            {menuPath + "Recalibration", menuPath + "Options", State::Calibration, nullptr, "OptionsMenu"},
-            {menuPath + "Options", menuPath + "Recalibration", State::Scene, "OptionsMenu", "Calibration"},
-            {"a link", menuPath + "Options", State::AddingNewCompanyAtTheScene, "SignInMenu", "OptionsMenu"}};
+  } cases[]{{toolsMenuPath + "Tags", mapButtonPath, State::Scene, "TagCreation", "Map"},
+            {toolsMenuPath + "Tags", toolsMenuPath + "PitView", State::Scene, "TagCreation", "PitViewMovementScreen"},
+            {mainMenuPath + "Recalibration", mainMenuPath + "Options", State::Calibration, nullptr, "OptionsMenu"},
+            {mainMenuPath + "Options", mainMenuPath + "Recalibration", State::Scene, "OptionsMenu", "Calibration"},
+            {"a link", mainMenuPath + "Options", State::AddingNewCompanyAtTheScene, "SignInMenu", "OptionsMenu"}};
   for (const auto& [firstButton, secondButton, expectedState, openedScreen, unopenedScreen] : cases) {
     SCOPED_TRACE(firstButton + " and " + secondButton);
     Start(SignInLink("demo"));
     ASSERT_TRUE(WaitForPlacemarks());
     Rig->Wait(6);  // until the disclaimer is closed
-    if (secondButton.starts_with(menuPath))
+    if (secondButton.starts_with(mainMenuPath))
       MainScene->TriggerEvent(Event::ShowMainMenuRequested);
     else
       FindObject("/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools")->Get<Button>()->Click();
@@ -693,9 +694,9 @@ TEST_F(MainSceneTest, OnlyFirstOfTwoQuickTapsCounts) {
     const auto tapButton = [&](int pointerId, const std::string& path) {
       SceneObject* button = FindObject(path);
       ASSERT_TRUE(button) << path;
-      const Vector2 position = RectOf(*button).ScreenRectangle().Centre();
+      const Vector2 buttonPosition = RectOf(*button).ScreenRectangle().Centre();
       for (const TouchPhase touchPhase : {TouchPhase::Began, TouchPhase::Ended})
-        Phone->Touches->AddTouch(pointerId, touchPhase, position);
+        Phone->Touches->AddTouch(pointerId, touchPhase, buttonPosition);
     };
     MainScene->TriggerEvent(Event::GnssInfoRequested);
     const int eventCountBefore = Rig->LogCount("Handle event GnssInfoRequested");
@@ -865,25 +866,25 @@ TEST_F(MainSceneTest, AppliesSceneOptionsAlsoAfterRestart) {
   };
   expectChosenOptions();
 
-  const GeoCoordinate fixLocation(51.5, -0.12);
+  const GeoCoordinate antennaLocation(51.5, -0.12);
   options.AntennaPositionOffset = AntennaPositionOffset{{0, 0, 0.5f}, AntennaPlacement::Shoulder};
   for (const GnssMode gnssMode : {GnssMode::ExternalOnly, GnssMode::Internal}) {  // the phone's antenna has no offset
-    const auto& gnss = SingletonOf<GnssManager>();
+    const auto& gnssManager = SingletonOf<GnssManager>();
     const auto hasAntennaOffset = [&] {
-      return SingletonOf<Positions>().GetAntennaOffsetDetector()->ApplyOffset(fixLocation, 0) != fixLocation;
+      return SingletonOf<Positions>().GetAntennaOffsetDetector()->ApplyOffset(antennaLocation, 0) != antennaLocation;
     };
-    const auto isExternalConnected = [&] { return gnss.GetStatus() == GnssStatus::ConnectedExternal; };
-    const auto isInternalConnected = [&] { return gnss.GetStatus() == GnssStatus::ConnectedInternal; };
+    const auto isExternalReceiverConnected = [&] { return gnssManager.GetStatus() == GnssStatus::ConnectedExternal; };
+    const auto isPhoneReceiverConnected = [&] { return gnssManager.GetStatus() == GnssStatus::ConnectedInternal; };
     const bool hadAntennaOffset = hasAntennaOffset();
     options.GnssMode = gnssMode;
     MainScene->Options()->UpdateOptions(options);
     EXPECT_EQ(hasAntennaOffset(), hadAntennaOffset);  // the old source of positions is still in use
-    EXPECT_TRUE(gnssMode == GnssMode::Internal ? Rig->RunUntil(isInternalConnected)
-                                               : Rig->RunUntil(isExternalConnected));
+    EXPECT_TRUE(gnssMode == GnssMode::Internal ? Rig->RunUntil(isPhoneReceiverConnected)
+                                               : Rig->RunUntil(isExternalReceiverConnected));
     EXPECT_EQ(hasAntennaOffset(), gnssMode != GnssMode::Internal);
   }
 
-  const auto heightAboveGroundAt = [&](float east) {
+  const auto measurePhoneHeightAt = [&](float east) {
     TruePose pose = Phone->Walk->CurrentPose();
     pose.Position.x = east;
     Phone->Walk->PlacePhone(pose);
@@ -893,9 +894,9 @@ TEST_F(MainSceneTest, AppliesSceneOptionsAlsoAfterRestart) {
   const auto expectFixedHeight = [&] {
     ASSERT_TRUE(Rig->RunUntil([&] { return !sceneManager()->IsClearScene(); }));
     Rig->RunFrames(3);  // until the fixed-height mode has started
-    const float heightBefore = heightAboveGroundAt(0);
-    EXPECT_GT(heightBefore, 1);
-    EXPECT_NEAR(heightAboveGroundAt(40), heightBefore, 1e-3f);  // the street is 24 cm higher there
+    const float phoneHeightBefore = measurePhoneHeightAt(0);
+    EXPECT_GT(phoneHeightBefore, 1);
+    EXPECT_NEAR(measurePhoneHeightAt(40), phoneHeightBefore, 1e-3f);  // the street is 24 cm higher there
   };
   expectFixedHeight();
   Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
@@ -921,10 +922,10 @@ TEST_F(MainSceneTest, SendsUserLocationToTelemetry) {
     return report.find(R"("GnssIsValid":"True")") != std::string::npos;
   };
   ASSERT_TRUE(Rig->RunUntil([&] { return std::ranges::any_of(locationReports(), hasFix); }));
-  for (const char* expectedPart : {R"("GnssMode":"Internal")", R"("GnssVerticalAccuracy":")",
-                                   R"("AntennaPositionOffset":"{\"Offset\":)", R"("GnssGgaFixTime":")"})
-    EXPECT_NE(locationReports().back().find(expectedPart), std::string::npos)
-        << expectedPart << locationReports().back();
+  for (const char* expectedReportPart : {R"("GnssMode":"Internal")", R"("GnssVerticalAccuracy":")",
+                                         R"("AntennaPositionOffset":"{\"Offset\":)", R"("GnssGgaFixTime":")"})
+    EXPECT_NE(locationReports().back().find(expectedReportPart), std::string::npos)
+        << expectedReportPart << locationReports().back();
 
   Phone->Walk->PlacePhone(Phone->Walk->CurrentPose());  // stands still
   Rig->Wait(2);
@@ -935,16 +936,17 @@ TEST_F(MainSceneTest, SendsUserLocationToTelemetry) {
   EXPECT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Used gnss device 'Internal device'") > 0; }));
 
   // While the street view is open, the reports must contain the user's true location, not that of the panorama.
-  const GeoCoordinate trueLocation = SingletonOf<UserLocationManager>().GetUserLocation();
+  const GeoCoordinate trueUserLocation = SingletonOf<UserLocationManager>().GetUserLocation();
   MainScene->TriggerEvent(Event::OpenMapRequested);
   ASSERT_TRUE(WaitForState(State::Map));
-  FindComponent<MapManager>()->OnStreetViewRequested.Invoke({trueLocation.Latitude + 0.01, trueLocation.Longitude});
+  FindComponent<MapManager>()->OnStreetViewRequested.Invoke(
+      {trueUserLocation.Latitude + 0.01, trueUserLocation.Longitude});
   ASSERT_TRUE(WaitForState(State::StreetView));
   TruePose pose = Phone->Walk->CurrentPose();
   pose.Position.x += 1;
   Phone->Walk->PlacePhone(pose);
   ASSERT_TRUE(Rig->RunUntil([&] { return locationReports().size() > reportCount; }));
-  const std::string expectedLocationText = R"("Location":")" + NumberText(trueLocation.Latitude).substr(0, 6);
+  const std::string expectedLocationText = R"("Location":")" + NumberText(trueUserLocation.Latitude).substr(0, 6);
   EXPECT_NE(locationReports().back().find(expectedLocationText), std::string::npos)
       << expectedLocationText << locationReports().back();
 }
@@ -953,18 +955,18 @@ TEST_F(MainSceneTest, ModelElementHasInfoCard) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForState(State::Scene));
   ASSERT_TRUE(Rig->RunUntil([] { return FindObject("house") != nullptr; }));
-  const auto house = FindObject("house")->Get<PlacemarkController>();
+  const auto houseElement = FindObject("house")->Get<PlacemarkController>();
   const auto findInfoCard = [] { return FindComponent<MobileInfocardController>(); };
   auto& placemarkSelector = SingletonOf<IPlacemarkSelector>();
-  for (const auto& [id, expectedValue] : {std::pair("house", "Pavilion"), std::pair("chimney", "None")}) {
-    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*house->PlacemarkViewModel);
+  for (const auto& [id, expectedAttributeValue] : {std::pair("house", "Pavilion"), std::pair("chimney", "None")}) {
+    const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*houseElement->PlacemarkViewModel);
     record->Id = id;
-    house->PlacemarkViewModel = record;
-    placemarkSelector.SelectBimModel(*house);
+    houseElement->PlacemarkViewModel = record;
+    placemarkSelector.SelectBimModel(*houseElement);
     ASSERT_TRUE(Rig->RunUntil([&] { return findInfoCard() != nullptr; })) << id;
     EXPECT_EQ(findInfoCard()->RecordSheet->PlacemarkId->Text(), id);
     EXPECT_EQ(findInfoCard()->RecordSheet->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(),
-              expectedValue);
+              expectedAttributeValue);
     EXPECT_FALSE(findInfoCard()->RecordSheet->MenuButton->Object().IsActive());
     // When the user selects a tag, its card replaces the info card.
     SingletonOf<SceneManager>().OnTagSelected.Invoke(std::make_shared<TagViewModel>());
@@ -972,7 +974,7 @@ TEST_F(MainSceneTest, ModelElementHasInfoCard) {
     EXPECT_FALSE(placemarkSelector.GetCurrentBimModel());
   }
   Server.AddFault({.Path = "/elements/", .Status = 500, .Times = 1});
-  placemarkSelector.SelectBimModel(*house);
+  placemarkSelector.SelectBimModel(*houseElement);
   EXPECT_TRUE(Rig->RunUntil([&] { return !placemarkSelector.GetCurrentBimModel(); }));
   EXPECT_FALSE(FindObject("/DynamicObjects/TagMenu"));
   EXPECT_EQ(findInfoCard(), nullptr);
@@ -1067,12 +1069,12 @@ TEST_F(MainSceneTest, SceneIsReloadedAtNextSite) {
   Phone->Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Rig->RunFrames(2);
   const TruePose pose{{900, 1.5f, 1200}, 80, 12};
-  const GeoCoordinate trueLocation = Phone->Walk->ToGeo(pose.Position);
+  const GeoCoordinate trueUserLocation = Phone->Walk->ToGeo(pose.Position);
   Phone->Walk->PlacePhone(pose);
   Phone->Ar->ChangeOrigin();
   Rig->Wait(3);
   const auto& userLocationManager = SingletonOf<UserLocationManager>();
-  EXPECT_GT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueLocation), 1000);
+  EXPECT_GT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueUserLocation), 1000);
   MainScene->TriggerEvent(Event::OpenMapRequested);
   ASSERT_TRUE(WaitForState(State::Map));
   auto& mapManager = *FindComponent<MapManager>();
@@ -1082,12 +1084,12 @@ TEST_F(MainSceneTest, SceneIsReloadedAtNextSite) {
   mapTranslation.SetLocalPosition(mapTranslation.LocalPosition() + Vector3(0.5f, 0, 0));
   mapManager.CloseAdjustCalibrationButtonClicked();
   Rig->Wait(1);
-  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueLocation), 2);
+  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueUserLocation), 2);
   MainScene->TriggerEvent(Event::SceneRequested);
   ASSERT_TRUE(WaitForState(State::Scene));
   Rig->Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueLocation), 2);
-  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetOriginLocation(), trueLocation), 2);
+  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetUserLocation(), trueUserLocation), 2);
+  EXPECT_LT(GeoCoordinate::Distance(userLocationManager.GetOriginLocation(), trueUserLocation), 2);
 }
 
 TEST_F(MainSceneTest, RequiresUnlockingForProtectedCompany) {

@@ -41,12 +41,13 @@ namespace {
 // Walks a random distance along the side street, or along the street on the crest. There are records in both streets.
 void Walk(RandomDay& day, Dice& dice, float maxMetres) {
   const Vector3 userPosition = day.PhonePose().Position;
-  const double metres = dice.Between(2, maxMetres) * (dice.TossCoin() ? 1 : -1);
+  const double walkMetres = dice.Between(2, maxMetres) * (dice.TossCoin() ? 1 : -1);
   constexpr double CROSSING_NORTH = 95;  // metres north of the site's origin
   if (userPosition.x > -1 && (userPosition.z < CROSSING_NORTH - 2 || dice.TossCoin()))
-    day.WalkTo(dice.Between(1, 5), std::clamp(userPosition.z + metres, 27.0, 112.0));
+    day.WalkTo(dice.Between(1, 5), std::clamp(userPosition.z + walkMetres, 27.0, 112.0));
   else
-    day.WalkTo(std::clamp(userPosition.x + metres, -80.0, 3.0), dice.Between(CROSSING_NORTH - 1, CROSSING_NORTH + 1));
+    day.WalkTo(std::clamp(userPosition.x + walkMetres, -80.0, 3.0),
+               dice.Between(CROSSING_NORTH - 1, CROSSING_NORTH + 1));
 }
 
 void LookInRandomDirection(RandomDay& day, Dice& dice, double pitch) {
@@ -139,7 +140,7 @@ void VisitScreen(RandomDay& day, Dice& dice, MainSceneEvent openEvent, MainScene
 void WalkWithoutSatellites(RandomDay& day, Dice& dice) {
   constexpr double WALK_SECONDS = 20;
   day.Phone().Walk->SetSkyCovered(true);
-  for (const double endSeconds = day.MonotonicSeconds() + WALK_SECONDS; day.MonotonicSeconds() < endSeconds;)
+  for (const double walkEndsAt = day.MonotonicSeconds() + WALK_SECONDS; day.MonotonicSeconds() < walkEndsAt;)
     Walk(day, dice, 15);
   VisitScreen(day, dice, MainSceneEvent::OpenMapRequested, MainSceneState::Map, MainSceneEvent::SceneRequested);
   day.Wait(2);
@@ -159,10 +160,10 @@ void WalkUnderTrees(RandomDay& day, Dice& dice) {
 }
 
 void OpenTeamLink(RandomDay& day, const std::string& team) {
-  const int loadCountBefore = day.SceneLoadCount();
+  const int sceneLoadsBefore = day.SceneLoadCount();
   day.Phone().Links->LinkReceived.Invoke("dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=" +
                                          team);
-  day.WaitFor("the team's records", [&] { return day.SceneLoadCount() > loadCountBefore && day.IsSceneLoaded(); });
+  day.WaitFor("the team's records", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
 }
 
 void ChangeTeams(RandomDay& day, Dice& dice) {
@@ -247,10 +248,10 @@ void WorkWithPole(RandomDay& day, Dice& dice, const std::function<void()>& work)
 }
 
 void Calibrate(RandomDay& day, Dice& dice) {
-  const int loadCountBefore = day.SceneLoadCount();
+  const int sceneLoadsBefore = day.SceneLoadCount();
   day.MainScene().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   if (dice.TossCoin()) day.Wait(1);
-  day.WaitFor("the calibration", [&] { return day.SceneLoadCount() > loadCountBefore && day.IsSceneLoaded(); });
+  day.WaitFor("the calibration", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -415,22 +416,22 @@ void LeaveReceiver(RandomDay& day, Dice& dice) {
 
 // A colleague takes the receiver some metres away, and brings it back.
 void LendReceiver(RandomDay& day, Dice& dice) {
-  constexpr float STEP_LENGTH = 0.05f;  // metres per frame
-  const TruePose startPose = day.PhonePose();
-  const auto distance = static_cast<float>(dice.Between(8, 25));
+  constexpr float METRES_PER_FRAME = 0.05f;
+  const TruePose receiverStartPose = day.PhonePose();
+  const auto receiverDistance = static_cast<float>(dice.Between(8, 25));
   const auto carryReceiver = [&](float from, float to) {
-    for (float metresFromStart = from; std::abs(to - metresFromStart) > STEP_LENGTH;
-         metresFromStart += to > from ? STEP_LENGTH : -STEP_LENGTH) {
-      TruePose pose = startPose;
-      pose.Position = PositionAlongStreet(startPose.Position, metresFromStart);
+    for (float metresFromStart = from; std::abs(to - metresFromStart) > METRES_PER_FRAME;
+         metresFromStart += to > from ? METRES_PER_FRAME : -METRES_PER_FRAME) {
+      TruePose pose = receiverStartPose;
+      pose.Position = PositionAlongStreet(receiverStartPose.Position, metresFromStart);
       day.Phone().Walk->MoveReceiversTo(pose);
       day.Wait(0.01);
     }
   };
-  carryReceiver(0, distance);
+  carryReceiver(0, receiverDistance);
   day.Wait(dice.Between(1, 15));
   day.ExpectNoUnnoticedError();
-  carryReceiver(distance, 0);
+  carryReceiver(receiverDistance, 0);
   PickUpReceiver(day, dice);
 }
 
@@ -452,10 +453,10 @@ void CorrectSceneByHand(RandomDay& day) {
   const double headingError = userLocationManager.GetUserRotation() - day.PhonePose().HeadingDegrees;
   headingSlider.SetSliderValue(
       static_cast<float>(std::remainder(headingSlider.SliderControl->Value - headingError, 360.0)));
-  const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position),
-                      sceneLocation = userLocationManager.GetUserLocation();
-  const Enu positionError = GpsUtils::GeodeticToEnu(sceneLocation.Latitude, sceneLocation.Longitude, 0,
-                                                    trueLocation.Latitude, trueLocation.Longitude, 0);
+  const GeoCoordinate trueUserLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position),
+                      userLocationInScene = userLocationManager.GetUserLocation();
+  const Enu positionError = GpsUtils::GeodeticToEnu(userLocationInScene.Latitude, userLocationInScene.Longitude, 0,
+                                                    trueUserLocation.Latitude, trueUserLocation.Longitude, 0);
   adjustmentMenu.PositionAdjuster->OnPositionAdjusted.Invoke(FromEuler({0, -day.PhonePose().HeadingDegrees, 0}) *
                                                              Vector3(positionError.East, 0, positionError.North));
   day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
@@ -580,12 +581,12 @@ void MoveValve(RandomDay& day, Dice& dice) {
     if (placemark->PlacemarkViewModel->LayerName.ends_with("alve") &&
         (!nearestValve || distanceToCamera(*placemark) < distanceToCamera(*nearestValve)))
       nearestValve = placemark;
-  const PlacemarkPtr record = nearestValve->PlacemarkViewModel;
-  const std::string id = record->Id;
+  const PlacemarkPtr valveRecord = nearestValve->PlacemarkViewModel;
+  const std::string valveId = valveRecord->Id;
   // Walks away from a trench. Otherwise, an object that the user has created would be placed on the trench's floor.
-  if (record->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
+  if (valveRecord->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
   // Selects the valve by its id, because its placemark may have been reloaded during the walk.
-  SingletonOf<IPlacemarksManager>().SelectPlacemark(record->DataSourceId, id);
+  SingletonOf<IPlacemarksManager>().SelectPlacemark(valveRecord->DataSourceId, valveId);
   const auto findInfoCard = [] { return FindComponent<MobileInfocardController>(); };
   day.WaitFor("the card", [&] { return findInfoCard() != nullptr; });
   day.Wait(2);
@@ -598,7 +599,7 @@ void MoveValve(RandomDay& day, Dice& dice) {
   PressDoneAndConfirm(*findInfoCard()->ObjectForm);
   day.WaitFor("the card to close", [&] { return !findInfoCard(); });
   day.Wait(1);
-  day.ExpectRecordPosition(id, day.PhonePose().Position);
+  day.ExpectRecordPosition(valveId, day.PhonePose().Position);
 }
 
 void MoveAntenna(RandomDay& day, Dice& dice) {
@@ -654,12 +655,12 @@ void WalkDuringCall(RandomDay& day, Dice& dice) {
 // The user has moved the scene to another town by mistake. The receiver must move the scene back.
 void MoveSceneToAnotherTown(RandomDay& day, Dice& dice) {
   if (day.MainScene().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return;
-  const int loadCountBefore = day.SceneLoadCount();
+  const int sceneLoadsBefore = day.SceneLoadCount();
   GeoCoordinate townLocation = SingletonOf<UserLocationManager>().GetUserLocation();
   townLocation.Latitude += dice.Between(0.01, 0.1);
   SingletonOf<SceneLoading>().UpdateUserLocation(townLocation);
   day.WaitFor("the scene at the true position",
-              [&] { return day.SceneLoadCount() > loadCountBefore + 1 && day.IsSceneLoaded(); });
+              [&] { return day.SceneLoadCount() > sceneLoadsBefore + 1 && day.IsSceneLoaded(); });
   day.Wait(5);
 }
 
@@ -751,13 +752,13 @@ void FixHeightWithoutTracking(RandomDay& day, Dice& dice) {
 }
 
 void CalibrateWithoutTracking(RandomDay& day, Dice& dice) {
-  const int loadCountBefore = day.SceneLoadCount();
+  const int sceneLoadsBefore = day.SceneLoadCount();
   InterruptTracking(day, dice);
   day.MainScene().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   LookInRandomDirection(day, dice, 20);
   day.Wait(dice.Between(0, 3));
   ResumeTracking(day, 0);
-  day.WaitFor("the calibration", [&] { return day.SceneLoadCount() > loadCountBefore && day.IsSceneLoaded(); });
+  day.WaitFor("the calibration", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -884,22 +885,22 @@ void SurveyCableInTrench(RandomDay& day, Dice& dice) {
 
 // Walks down into a trench and up again, on steps that are cut into the ground.
 void WalkDownStepsIntoTrench(RandomDay& day, Dice& dice) {
-  constexpr int STEP_COUNT = 6;
-  constexpr float STEP_LENGTH = 0.3f, STEP_HEIGHT = TRENCH_DEPTH / STEP_COUNT;  // metres
+  constexpr int STAIR_COUNT = 6;
+  constexpr float STAIR_LENGTH = 0.3f, STAIR_HEIGHT = TRENCH_DEPTH / STAIR_COUNT;  // metres
   day.WalkTo(5, 75.4);
   day.WalkTo(6.85, 75.4);
-  const int stepsPerMovement = dice.OneOf<int>({1, 2, 3});
-  const auto walkOnSteps = [&](float direction) {  // 1: down, -1: up
-    for (int i = 0; i < STEP_COUNT; i += stepsPerMovement)
-      ChangePhoneHeight(day, -direction * STEP_HEIGHT * static_cast<float>(stepsPerMovement),
-                        direction * STEP_LENGTH * static_cast<float>(stepsPerMovement));
+  const int stairsPerMovement = dice.OneOf<int>({1, 2, 3});
+  const auto climbStairs = [&](float direction) {  // 1: down, -1: up
+    for (int i = 0; i < STAIR_COUNT; i += stairsPerMovement)
+      ChangePhoneHeight(day, -direction * STAIR_HEIGHT * static_cast<float>(stairsPerMovement),
+                        direction * STAIR_LENGTH * static_cast<float>(stairsPerMovement));
   };
-  walkOnSteps(1);
+  climbStairs(1);
   ExpectNoSceneError(day, "down the steps");
   day.WalkTo(dice.Between(9, 12), 75.4);
   ExpectNoSceneError(day, "in the trench with steps");
   day.WalkTo(8.65, 75.4);
-  walkOnSteps(-1);
+  climbStairs(-1);
   day.WalkTo(5, 75.4);
 }
 

@@ -120,6 +120,7 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(5);
   auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  // Returns true if the scene counts as reliable after the adjustment.
   const auto adjustAfterOriginChange = [&](bool isConfirmed, float rotationDuringCall = 0) {
     day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     TruePose pose = day.PhonePose();
@@ -238,7 +239,7 @@ TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
   day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
-  const auto warningAtDistance = [&](float metres) {
+  const auto findWarningAtDistance = [&](float metres) {
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * metres, true);
     SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
     day.Wait(6);
@@ -248,8 +249,8 @@ TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
     day.Wait(1);
     return warnings;
   };
-  EXPECT_EQ(warningAtDistance(3), "scene_may_stand_elsewhere: adjust_scene");
-  EXPECT_EQ(warningAtDistance(120), "scene_may_stand_elsewhere: recalibrate_scene");
+  EXPECT_EQ(findWarningAtDistance(3), "scene_may_stand_elsewhere: adjust_scene");
+  EXPECT_EQ(findWarningAtDistance(120), "scene_may_stand_elsewhere: recalibrate_scene");
 }
 
 // The receiver only checks the scene. Tracking drifts 10 cm per metre, so the user is warned, and follows the advice to
@@ -389,8 +390,8 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
     day.Wait(15);
     EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindSceneError() == "", gnssMode != GnssMode::ExternalOnly);
-    const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 0.3);
+    const GeoCoordinate trueUserLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueUserLocation), 0.3);
     EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
         << "new objects would be saved at the van";
 
@@ -491,8 +492,8 @@ TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
   day.WalkTo(3, 60);
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "scene_drifted_away: recalibrate_scene");
-  const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 0.3);
+  const GeoCoordinate trueUserLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueUserLocation), 0.3);
 }
 
 // The user returns to the receiver in the van while tracking is lost, drives on, and unlocks the phone at the next
@@ -509,11 +510,11 @@ TEST(SceneNotices, ReceiverLocatesUserAgainAfterDrive) {
   day.WalkTo(3, 20);
   day.Phone().Walk->SetReceiversLeftBehind(false);
   day.WalkTo(3, 170);
-  const GeoCoordinate trueLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 1);  // the receiver has moved with the user
+  const GeoCoordinate trueUserLocation = day.Phone().Walk->ToGeo(day.PhonePose().Position);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueUserLocation), 1);  // the receiver moved with the user
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueLocation), 1);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, trueUserLocation), 1);
 }
 
 // The scene has followed a receiver that was left behind, so the scene is in the wrong place. The phone's own positions

@@ -438,15 +438,15 @@ class RoughDayTest : public SignInTest {
     const struct LinkChoice {
       const char *Token, *Team;
       std::string ExpectedTeam;  // empty: the user must choose, or the link is refused
-    } link = _dice.OneOf<LinkChoice>({{"demo", "north", _demoUserTeam},
-                                      {"field", "field", "acme/field"},
-                                      {"teams", "south", "acme/south"},
-                                      {"teams", "unknown", ""},
-                                      {"unknown", "north", ""}});
-    _requestedTeams.insert(link.ExpectedTeam);
-    if (RandomBelow(4) == 0) return SharedLink(link.Token, link.Team);
-    _signInLinkTeams.insert(link.ExpectedTeam);
-    return SignInLink(link.Token, link.Team);
+    } linkChoice = _dice.OneOf<LinkChoice>({{"demo", "north", _demoUserTeam},
+                                            {"field", "field", "acme/field"},
+                                            {"teams", "south", "acme/south"},
+                                            {"teams", "unknown", ""},
+                                            {"unknown", "north", ""}});
+    _requestedTeams.insert(linkChoice.ExpectedTeam);
+    if (RandomBelow(4) == 0) return SharedLink(linkChoice.Token, linkChoice.Team);
+    _signInLinkTeams.insert(linkChoice.ExpectedTeam);
+    return SignInLink(linkChoice.Token, linkChoice.Team);
   }
 
   void DoRandomAction() {

@@ -60,10 +60,10 @@ class RandomGestures {
 
 void RandomGestures::WriteGesture() {
   const int randomPercent = RandomBelow(100);
-  const std::string position = RandomPosition();
+  const std::string gesturePosition = RandomPosition();
   // A drag without movement is a tap. The script does not use "tap-at", because that command fails if the position is
   // outside the screen.
-  const std::string tapCommand = "drag " + position + " " + position + " 0\n";
+  const std::string tapCommand = "drag " + gesturePosition + " " + gesturePosition + " 0\n";
   if (randomPercent < 25)
     std::cout << tapCommand;
   else if (randomPercent < 52)
@@ -73,16 +73,16 @@ void RandomGestures::WriteGesture() {
   else if (randomPercent < 62)
     std::cout << tapCommand << tapCommand;
   else if (randomPercent < 66)
-    std::cout << "tap-both " << position << " " << RandomPosition() << "\n";
+    std::cout << "tap-both " << gesturePosition << " " << RandomPosition() << "\n";
   else if (randomPercent < 76)
-    std::cout << "drag " << position << " " << RandomPosition() << " " << RandomSeconds(6) << "\n";
+    std::cout << "drag " << gesturePosition << " " << RandomPosition() << " " << RandomSeconds(6) << "\n";
   else if (randomPercent < 82)
-    std::cout << "flick " << position << " " << RandomPosition() << "\n";
+    std::cout << "flick " << gesturePosition << " " << RandomPosition() << "\n";
   else if (randomPercent < 84)
-    std::cout << "pinch " << position << " " << 50 + RandomBelow(300) << " " << 50 + RandomBelow(300) << " "
+    std::cout << "pinch " << gesturePosition << " " << 50 + RandomBelow(300) << " " << 50 + RandomBelow(300) << " "
               << RandomSeconds(4) << "\n";
   else if (randomPercent < 86)
-    std::cout << "turn " << position << " " << RandomBelow(180) - 90 << " " << RandomSeconds(4) << "\n";
+    std::cout << "turn " << gesturePosition << " " << RandomBelow(180) - 90 << " " << RandomSeconds(4) << "\n";
   else if (randomPercent < 89)
     std::cout << "keys \"" << (RandomBelow(2) == 0 ? "12" : "été") << "\"\n";
   else if (randomPercent < 92)
