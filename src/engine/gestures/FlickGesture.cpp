@@ -30,28 +30,29 @@ void FlickGesture::OnReleased(const PointerEvent& pointer) {
     AddPoint(pointer.Position);
   const PathPoint& lastPoint = _recentPoints.back();
   const PathPoint& oldestPoint = _recentPoints.front();
-  const PathPoint& nextPoint = _recentPoints[std::min<std::size_t>(1, _recentPoints.size() - 1)];
-  const double startedAt = std::max(lastPoint.ReachedAt - MaximumSeconds, oldestPoint.ReachedAt),
-               durationSeconds = lastPoint.ReachedAt - startedAt;
-  const double ratioToNextPoint = startedAt > oldestPoint.ReachedAt ? (startedAt - oldestPoint.ReachedAt) /
-                                                                          (nextPoint.ReachedAt - oldestPoint.ReachedAt)
-                                                                    : 0;
-  const Vector2 movement =
-      lastPoint.Position - glm::mix(oldestPoint.Position, nextPoint.Position, static_cast<float>(ratioToNextPoint));
-  const bool isHorizontal = std::abs(movement.x) > std::abs(movement.y);
+  const PathPoint& secondPoint = _recentPoints[std::min<std::size_t>(1, _recentPoints.size() - 1)];
+  const double flickStartedAt = std::max(lastPoint.ReachedAt - MaximumSeconds, oldestPoint.ReachedAt),
+               durationSeconds = lastPoint.ReachedAt - flickStartedAt;
+  const double ratioToSecondPoint =
+      flickStartedAt > oldestPoint.ReachedAt
+          ? (flickStartedAt - oldestPoint.ReachedAt) / (secondPoint.ReachedAt - oldestPoint.ReachedAt)
+          : 0;
+  const Vector2 flickPixels =
+      lastPoint.Position - glm::mix(oldestPoint.Position, secondPoint.Position, static_cast<float>(ratioToSecondPoint));
+  const bool isHorizontal = std::abs(flickPixels.x) > std::abs(flickPixels.y);
   const bool isAllowedDirection =
       AllowedDirection == Direction::Any || (AllowedDirection == Direction::Horizontal) == isHorizontal;
-  if (glm::length(movement) < MinimumMoveMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
+  if (glm::length(flickPixels) < MinimumMoveMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
   SetState(GestureState::Ended);
-  Flicked.Invoke(movement, durationSeconds);
+  Flicked.Invoke(flickPixels, durationSeconds);
 }
 
 void FlickGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& flick = static_cast<FlickGesture&>(copy);
-  flick.MaximumSeconds = MaximumSeconds;
-  flick.MinimumMoveMillimetres = MinimumMoveMillimetres;
-  flick.AllowedDirection = AllowedDirection;
+  auto& gestureCopy = static_cast<FlickGesture&>(copy);
+  gestureCopy.MaximumSeconds = MaximumSeconds;
+  gestureCopy.MinimumMoveMillimetres = MinimumMoveMillimetres;
+  gestureCopy.AllowedDirection = AllowedDirection;
 }
 
 }  // namespace plom

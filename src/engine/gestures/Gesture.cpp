@@ -41,16 +41,16 @@ void Gesture::AddPointer(const PointerEvent& pointer) {
   if (_state == GestureState::Idle) SetState(GestureState::Possible);
 }
 
-void Gesture::Press(const PointerEvent& pointer) {
+void Gesture::HandlePress(const PointerEvent& pointer) {
   if (HasPointer(pointer.PointerId)) OnPressed(pointer);
 }
 
-void Gesture::Move(const PointerEvent& pointer) {
+void Gesture::HandleMove(const PointerEvent& pointer) {
   for (PointerEvent& storedPointer : _pointers)
     if (storedPointer.PointerId == pointer.PointerId) storedPointer = pointer;
 }
 
-void Gesture::Release(const PointerEvent& pointer, bool isCancelled) {
+void Gesture::HandleRelease(const PointerEvent& pointer, bool isCancelled) {
   if (!HasPointer(pointer.PointerId)) return;
   if (isCancelled) return Cancel();
   if (IsPossibleOrRecognised()) OnMoved();
@@ -89,9 +89,9 @@ void Gesture::CancelConflictingGestures() {
 
 void Gesture::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& gesture = static_cast<Gesture&>(copy);
-  gesture._simultaneousGestures.clear();
-  for (const Ref<Gesture>& other : _simultaneousGestures) gesture._simultaneousGestures.push_back(map.Find(other));
+  auto& gestureCopy = static_cast<Gesture&>(copy);
+  gestureCopy._simultaneousGestures.clear();
+  for (const Ref<Gesture>& other : _simultaneousGestures) gestureCopy._simultaneousGestures.push_back(map.Find(other));
 }
 
 }  // namespace plom

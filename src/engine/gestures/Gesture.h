@@ -30,11 +30,11 @@ class Gesture : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
   // Only the touch handling calls these functions. For a new pointer, it first calls AddPointer for all gestures under
-  // the pointer, and then Press. So a gesture that is recognised in Press can cancel the others.
+  // the pointer, and then HandlePress. So a gesture that is recognised in HandlePress can cancel the others.
   void AddPointer(const PointerEvent& pointer);
-  void Press(const PointerEvent& pointer);
-  void Move(const PointerEvent& pointer);
-  void Release(const PointerEvent& pointer, bool isCancelled);
+  void HandlePress(const PointerEvent& pointer);
+  void HandleMove(const PointerEvent& pointer);
+  void HandleRelease(const PointerEvent& pointer, bool isCancelled);
   void Tick();  // once a frame while pointers are pressed on the object
   // True if this gesture handles a release before the other gestures. A flick does, so that it can cancel a tap.
   virtual bool ReceivesReleaseFirst() const { return false; }

@@ -24,9 +24,9 @@ void LongPressGesture::OnTick() {
 
 void LongPressGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& longPress = static_cast<LongPressGesture&>(copy);
-  longPress.RequiredSeconds = RequiredSeconds;
-  longPress.MoveToleranceMillimetres = MoveToleranceMillimetres;
+  auto& gestureCopy = static_cast<LongPressGesture&>(copy);
+  gestureCopy.RequiredSeconds = RequiredSeconds;
+  gestureCopy.MoveToleranceMillimetres = MoveToleranceMillimetres;
 }
 
 }  // namespace plom

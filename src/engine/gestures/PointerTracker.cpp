@@ -7,8 +7,8 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
     return !TracksOnlyCentrePointer || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
-    if (const auto lastPointer = std::exchange(_pointerOver, nullptr)) OnOut(*lastPointer);
-  } else if (!std::exchange(_pointerOver, std::make_unique<PointerEvent>(*pointer))) {
+    if (const auto lastPointer = std::exchange(_pointerOverObject, nullptr)) OnOut(*lastPointer);
+  } else if (!std::exchange(_pointerOverObject, std::make_unique<PointerEvent>(*pointer))) {
     OnOver(*pointer);
   }
 }

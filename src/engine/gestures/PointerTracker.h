@@ -16,7 +16,7 @@ class PointerTracker : public Component {
   bool TracksOnlyCentrePointer = false;
   Event<const PointerEvent&> Over;
   Event<const PointerEvent&> Out;
-  bool HasPointerOver() const { return _pointerOver != nullptr; }
+  bool HasPointerOver() const { return _pointerOverObject != nullptr; }
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -32,7 +32,7 @@ class PointerTracker : public Component {
 
  private:
   inline static int _enabledTrackerCount = 0;
-  std::unique_ptr<PointerEvent> _pointerOver;  // one of the pointers over the object, or null
+  std::unique_ptr<PointerEvent> _pointerOverObject;  // one of the pointers over the object, or null
 };
 
 }  // namespace plom

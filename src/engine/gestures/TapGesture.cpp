@@ -33,10 +33,10 @@ void TapGesture::OnReleased(const PointerEvent& pointer) {
 
 void TapGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& tap = static_cast<TapGesture&>(copy);
-  tap.RequiredTaps = RequiredTaps;
-  tap.MaximumSecondsBetweenTaps = MaximumSecondsBetweenTaps;
-  tap.MoveToleranceMillimetres = MoveToleranceMillimetres;
+  auto& gestureCopy = static_cast<TapGesture&>(copy);
+  gestureCopy.RequiredTaps = RequiredTaps;
+  gestureCopy.MaximumSecondsBetweenTaps = MaximumSecondsBetweenTaps;
+  gestureCopy.MoveToleranceMillimetres = MoveToleranceMillimetres;
 }
 
 }  // namespace plom

@@ -21,9 +21,9 @@ class TapGuard : public Component {
   void OnDisabled() override { ActiveList<TapGuard>::Remove(this); }
 };
 
-// Blocks taps and flicks, but no drags, until isBlockOver returns true. If a listener calls this function during a
+// Blocks taps and flicks, but no drags, until isTapBlockOver returns true. If a listener calls this function during a
 // release, this release can still count as a tap.
-void BlockTapsUntil(std::function<bool()> isBlockOver);
+void BlockTapsUntil(std::function<bool()> isTapBlockOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingTouches();
 

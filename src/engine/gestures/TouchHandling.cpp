@@ -34,8 +34,8 @@ constexpr double DOUBLE_TAP_SECONDS = 0.3, USER_REACTION_SECONDS = 0.8;
 struct Tap {
   double IgnoreSecondTapUntil = -1e9;  // in the seconds of FrameStartedAt(); LongestFrameSeconds extends this time
   double LongestFrameSeconds = 0;      // since the tap or the last ignored tap
-  Vector2 Position{0};                 // a second tap within RadiusPixels of this pixel may be ignored
-  float RadiusPixels = 0;
+  Vector2 Position{0};                 // a second tap within IgnoreRadiusPixels of this pixel may be ignored
+  float IgnoreRadiusPixels = 0;
   bool IgnoresSceneTaps = false;              // if true, ignores taps on the scene even without a TappedGesture
   std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
   ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
@@ -46,16 +46,16 @@ struct Tap {
 struct TouchState {
   Tap LastTap;
   double LastFrameAt = 0;
-  std::vector<PressedPointer> Pointers;
-  std::vector<Ref<Component>> Surfaces;
+  std::vector<PressedPointer> PressedPointers;
+  std::vector<Ref<Component>> PointerSurfaces;
   ShownWidgets (*ListShownWidgets)() = [] { return ShownWidgets(); };
   std::vector<Ref<PointerTracker>> TrackersWithPointer;
   bool IsCallingGestures = false;
-  std::function<bool()> IsBlockOver;  // empty if taps are not blocked
+  std::function<bool()> IsTapBlockOver;  // empty if taps are not blocked
   Event<> FrameFinished;
 };
 
-TouchState& State() {
+TouchState& CurrentTouchState() {
   static TouchState state;
   return state;
 }
@@ -73,7 +73,7 @@ std::vector<Ref<Gesture>> GesturesReceivingTouchesOf(SceneObject* object) {
 // Calls all gestures in order. If a listener throws, logs the exception and continues with the next gesture.
 template <class Call>
 void CallEachGesture(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
-  State().IsCallingGestures = true;
+  CurrentTouchState().IsCallingGestures = true;
   for (const Ref<Gesture>& gesture : gestures) {
     try {
       if (gesture) call(*gesture);
@@ -81,22 +81,23 @@ void CallEachGesture(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
       WriteException(std::current_exception());
     }
   }
-  State().IsCallingGestures = false;
+  CurrentTouchState().IsCallingGestures = false;
 }
 
 bool AreTapsBlocked() {
-  auto& isBlockOver = State().IsBlockOver;
-  if (isBlockOver && isBlockOver()) isBlockOver = {};
-  return static_cast<bool>(isBlockOver);
+  auto& isTapBlockOver = CurrentTouchState().IsTapBlockOver;
+  if (isTapBlockOver && isTapBlockOver()) isTapBlockOver = {};
+  return static_cast<bool>(isTapBlockOver);
 }
 
 std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
   struct SurfaceHits {
-    int Order;
+    int SurfaceOrder;
     std::vector<PointerHit> Hits;
   };
   std::vector<SurfaceHits> hitsBySurface;  // the last registered surface first: on top if order and distance are equal
-  for (auto surfaceRef = State().Surfaces.rbegin(); surfaceRef != State().Surfaces.rend(); ++surfaceRef) {
+  for (auto surfaceRef = CurrentTouchState().PointerSurfaces.rbegin();
+       surfaceRef != CurrentTouchState().PointerSurfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
     SurfaceHits surfaceHits{surface->PointerOrder(), surface->HitAll(pixel)};
@@ -105,7 +106,8 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     if (!surfaceHits.Hits.empty()) hitsBySurface.push_back(std::move(surfaceHits));
   }
   std::stable_sort(hitsBySurface.begin(), hitsBySurface.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
-    return a.Order != b.Order ? a.Order > b.Order : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
+    return a.SurfaceOrder != b.SurfaceOrder ? a.SurfaceOrder > b.SurfaceOrder
+                                            : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
   });
   std::vector<PointerHit> hits;
   for (const SurfaceHits& surfaceHits : hitsBySurface)
@@ -129,13 +131,13 @@ PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   return isHit ? ToPointerHit(hit) : PointerHit();
 }
 
-PointerEvent ToEvent(const Touch& touch) {
+PointerEvent ToPointerEvent(const Touch& touch) {
   return {touch.PointerId, touch.Position, touch.PreviousPosition, TopmostHit(touch.Position, true)};
 }
 
 void MovePointer(PressedPointer& pointer, const Touch& touch) {
-  pointer.Event = ToEvent(touch);
-  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.Move(pointer.Event); });
+  pointer.Event = ToPointerEvent(touch);
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.HandleMove(pointer.Event); });
 }
 
 Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
@@ -146,8 +148,8 @@ Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
 Tap CreateTap(const Vector2& position, float radius, double ignoreSeconds) {
   return {.IgnoreSecondTapUntil = CurrentClock().FrameStartedAt() + ignoreSeconds,
           .Position = position,
-          .RadiusPixels = radius,
-          .WidgetsBeforeTap = State().ListShownWidgets(),
+          .IgnoreRadiusPixels = radius,
+          .WidgetsBeforeTap = CurrentTouchState().ListShownWidgets(),
           .TopmostWidget = FindTopmostWidget(position)};
 }
 
@@ -163,7 +165,7 @@ bool HasVisibleTapGuard() {
 // Updates the topmost widget at the position of the last tap. This widget may change at any time, even long after the
 // tap. Does not search for the widget if no TapGuard is visible, because the search is slow over a map.
 void UpdateWidgetAtLastTap() {
-  Tap& lastTap = State().LastTap;
+  Tap& lastTap = CurrentTouchState().LastTap;
   const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Position) : nullptr;
   if (topmostWidget == lastTap.TopmostWidget) return;
   lastTap.TopmostWidget = topmostWidget;
@@ -172,7 +174,7 @@ void UpdateWidgetAtLastTap() {
 
 // True if this guard's button is now the topmost widget at the position of the last tap.
 bool IsGuardAtLastTap(const TapGuard& guard) {
-  const Ref<SceneObject>& topmostWidget = State().LastTap.TopmostWidget;
+  const Ref<SceneObject>& topmostWidget = CurrentTouchState().LastTap.TopmostWidget;
   return topmostWidget && topmostWidget->GetInParents<TapGuard>() == &guard;
 }
 
@@ -193,17 +195,17 @@ bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
 // time in which touches are ignored. The longest frame extends this time, too, because the display may freeze while a
 // screen opens.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
-  Tap& lastTap = State().LastTap;
+  Tap& lastTap = CurrentTouchState().LastTap;
   const double now = CurrentClock().FrameStartedAt();
   const Ref<SceneObject>& touchedObject = touch.Hit.Target;
-  const bool isNewAtTapPosition =
-      glm::distance(touch.Position, lastTap.Position) <= lastTap.RadiusPixels &&
+  const bool isTouchedObjectNew =
+      glm::distance(touch.Position, lastTap.Position) <= lastTap.IgnoreRadiusPixels &&
       ((lastTap.TappedGesture && HasWidgetDisappeared(*lastTap.TappedGesture)) ||
        ((touch.Hit.IsWidget || lastTap.IgnoresSceneTaps) &&
         std::ranges::find(lastTap.WidgetsBeforeTap, touchedObject) == lastTap.WidgetsBeforeTap.end()));
   if (const auto* guard = touchedObject ? touchedObject->GetInParents<TapGuard>() : nullptr)
-    return (isNewAtTapPosition || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
-  if (!isNewAtTapPosition || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
+    return (isTouchedObjectNew || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
+  if (!isTouchedObjectNew || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
   lastTap.IgnoreSecondTapUntil = now + DOUBLE_TAP_SECONDS;
   lastTap.LongestFrameSeconds = 0;
   return true;
@@ -214,31 +216,33 @@ bool IsAccidentalSecondTap(const PointerEvent& touch) {
 bool IsDraggingWithOthers(const PressedPointer& pointer) {
   const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
-    const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-    return transform && transform->State() == GestureState::Changed && transform->Pointers().size() > 1 &&
-           std::ranges::any_of(transform->Pointers(), [&](const PointerEvent& other) {
-             const auto earlierPosition = pointer.PositionsWhenBothPressed.find(other.PointerId);
-             return earlierPosition != pointer.PositionsWhenBothPressed.end() &&
-                    glm::distance(other.Position, earlierPosition->second) > tolerancePixels;
+    const auto* transformGesture = dynamic_cast<const TransformGesture*>(gesture.Get());
+    return transformGesture && transformGesture->State() == GestureState::Changed &&
+           transformGesture->Pointers().size() > 1 &&
+           std::ranges::any_of(transformGesture->Pointers(), [&](const PointerEvent& otherPointer) {
+             const auto positionWhenBothPressed = pointer.PositionsWhenBothPressed.find(otherPointer.PointerId);
+             return positionWhenBothPressed != pointer.PositionsWhenBothPressed.end() &&
+                    glm::distance(otherPointer.Position, positionWhenBothPressed->second) > tolerancePixels;
            });
   });
 }
 
 void UpdateDragsWithOthers() {
-  for (PressedPointer& pointer : State().Pointers) pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
+  for (PressedPointer& pointer : CurrentTouchState().PressedPointers)
+    pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
 }
 
 // True if the pointer was part of a drag. Only valid after the gestures have handled its release.
 bool TookPartInDrag(const PressedPointer& pointer) {
   return pointer.HasDraggedWithOthers || std::ranges::any_of(pointer.Gestures, [](const Ref<Gesture>& gesture) {
-           const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-           return transform && transform->PreviousState() == GestureState::Ended;
+           const auto* transformGesture = dynamic_cast<const TransformGesture*>(gesture.Get());
+           return transformGesture && transformGesture->PreviousState() == GestureState::Ended;
          });
 }
 
 // Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
 void EndTouch(const Touch& touch) {
-  auto& pointers = State().Pointers;
+  auto& pointers = CurrentTouchState().PressedPointers;
   const auto endedPointer = std::find_if(pointers.begin(), pointers.end(), [&](const PressedPointer& candidate) {
     return candidate.Event.PointerId == touch.PointerId;
   });
@@ -256,30 +260,30 @@ void EndTouch(const Touch& touch) {
   for (const bool receivesReleaseFirst : {true, false})
     CallEachGesture(pointer.Gestures, [&](Gesture& gesture) {
       if (gesture.ReceivesReleaseFirst() != receivesReleaseFirst) return;
-      gesture.Release(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
+      gesture.HandleRelease(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
   if (tap && IsRepetitionGuarded(*tap))
     tap->TopmostWidget = nullptr;  // the next update treats the widget as new, so its TapGuard ignores quick taps
-  if (tap && !TookPartInDrag(pointer)) State().LastTap = std::move(*tap);
-  std::erase_if(State().Pointers,
+  if (tap && !TookPartInDrag(pointer)) CurrentTouchState().LastTap = std::move(*tap);
+  std::erase_if(CurrentTouchState().PressedPointers,
                 [&](const PressedPointer& candidate) { return candidate.Event.PointerId == touch.PointerId; });
 }
 
 void BeginTouch(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
   EndTouch({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
-  PressedPointer pointer{.Event = ToEvent(touch), .PressPosition = touch.Position};
+  PressedPointer pointer{.Event = ToPointerEvent(touch), .PressPosition = touch.Position};
   UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
   pointer.Gestures = GesturesReceivingTouchesOf(pointer.Event.Hit.Target.Get());
   pointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
-  for (PressedPointer& other : State().Pointers) {
-    pointer.PositionsWhenBothPressed[other.Event.PointerId] = other.Event.Position;
-    other.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
+  for (PressedPointer& otherPointer : CurrentTouchState().PressedPointers) {
+    pointer.PositionsWhenBothPressed[otherPointer.Event.PointerId] = otherPointer.Event.Position;
+    otherPointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   }
-  State().Pointers.push_back(pointer);
+  CurrentTouchState().PressedPointers.push_back(pointer);
   CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
-  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.HandlePress(pointer.Event); });
 }
 
 // Updates only the trackers that have a pointer over them or had one in the last frame, as there are thousands of
@@ -289,7 +293,7 @@ void UpdateTrackers() {
   std::vector<PointerEvent> pointers = PressedPointers();
   const Vector2 screenCentre = ScreenSize() / 2.0f;
   pointers.push_back({CENTRE_POINTER, screenCentre, screenCentre, TopmostHit(screenCentre, false)});
-  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().TrackersWithPointer, {});
+  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(CurrentTouchState().TrackersWithPointer, {});
   for (const PointerEvent& pointer : pointers)
     for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
       for (PointerTracker* tracker : object->GetAll<PointerTracker>())
@@ -299,24 +303,27 @@ void UpdateTrackers() {
     if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden its object
     std::vector<PointerEvent> pointersOverObject;
     for (const PointerEvent& pointer : pointers)
-      if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
+      if (const SceneObject* hitObject = pointer.Hit.Target.Get(); hitObject && hitObject->IsChildOf(tracker->Object()))
         pointersOverObject.push_back(pointer);
     try {
       tracker->Update(pointersOverObject);
     } catch (...) {
       WriteException(std::current_exception());
     }
-    if (tracker && tracker->HasPointerOver()) State().TrackersWithPointer.push_back(tracker);
+    if (tracker && tracker->HasPointerOver()) CurrentTouchState().TrackersWithPointer.push_back(tracker);
   }
 }
 
 }  // namespace
 
-void SetShownWidgetsFunction(ShownWidgets (*listShownWidgets)()) { State().ListShownWidgets = listShownWidgets; }
+void SetShownWidgetsFunction(ShownWidgets (*listShownWidgets)()) {
+  CurrentTouchState().ListShownWidgets = listShownWidgets;
+}
 
 void RegisterPointerSurface(Component& surface) {
-  std::erase_if(State().Surfaces, [&](const Ref<Component>& other) { return !other || other == &surface; });
-  State().Surfaces.emplace_back(&surface);
+  std::erase_if(CurrentTouchState().PointerSurfaces,
+                [&](const Ref<Component>& other) { return !other || other == &surface; });
+  CurrentTouchState().PointerSurfaces.emplace_back(&surface);
 }
 
 float PixelsPerMillimetre() {
@@ -335,8 +342,8 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 
 void HandleTouches() {
   const double now = CurrentClock().FrameStartedAt();
-  double& longestFrameSeconds = State().LastTap.LongestFrameSeconds;
-  longestFrameSeconds = std::max(longestFrameSeconds, now - std::exchange(State().LastFrameAt, now));
+  double& longestFrameSeconds = CurrentTouchState().LastTap.LongestFrameSeconds;
+  longestFrameSeconds = std::max(longestFrameSeconds, now - std::exchange(CurrentTouchState().LastFrameAt, now));
   UpdateWidgetAtLastTap();
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
@@ -344,37 +351,39 @@ void HandleTouches() {
     else if (touch.Phase == TouchPhase::Ended || touch.Phase == TouchPhase::Cancelled)
       EndTouch(touch);
     else
-      for (PressedPointer& pointer : State().Pointers)
+      for (PressedPointer& pointer : CurrentTouchState().PressedPointers)
         if (pointer.Event.PointerId == touch.PointerId) MovePointer(pointer, touch);
   }
   CallEachGesture(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
   UpdateDragsWithOthers();
   UpdateTrackers();
-  State().FrameFinished.Invoke();
+  CurrentTouchState().FrameFinished.Invoke();
 }
 
-void ResetLastTap() { State().LastTap = {}; }
+void ResetLastTap() { CurrentTouchState().LastTap = {}; }
 
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds) {
-  State().LastTap = CreateTap(centre, radius, seconds + DOUBLE_TAP_SECONDS);
-  State().LastTap.IgnoresSceneTaps = true;
+  CurrentTouchState().LastTap = CreateTap(centre, radius, seconds + DOUBLE_TAP_SECONDS);
+  CurrentTouchState().LastTap.IgnoresSceneTaps = true;
 }
 
-void BlockTapsUntil(std::function<bool()> isBlockOver) { State().IsBlockOver = std::move(isBlockOver); }
+void BlockTapsUntil(std::function<bool()> isTapBlockOver) {
+  CurrentTouchState().IsTapBlockOver = std::move(isTapBlockOver);
+}
 
-bool IsHandlingTouches() { return State().IsCallingGestures; }
+bool IsHandlingTouches() { return CurrentTouchState().IsCallingGestures; }
 
-Event<>& TouchFrameFinished() { return State().FrameFinished; }
+Event<>& TouchFrameFinished() { return CurrentTouchState().FrameFinished; }
 
 std::vector<PointerEvent> PressedPointers() {
   std::vector<PointerEvent> pointers;
-  for (const PressedPointer& pointer : State().Pointers) pointers.push_back(pointer.Event);
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers) pointers.push_back(pointer.Event);
   return pointers;
 }
 
 std::vector<Ref<Gesture>> GesturesUnderPointers() {
   std::vector<Ref<Gesture>> gestures;
-  for (const PressedPointer& pointer : State().Pointers)
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers)
     for (const Ref<Gesture>& gesture : pointer.Gestures)
       if (std::find(gestures.begin(), gestures.end(), gesture) == gestures.end()) gestures.push_back(gesture);
   return gestures;
@@ -382,12 +391,12 @@ std::vector<Ref<Gesture>> GesturesUnderPointers() {
 
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture) {
   std::vector<Ref<Gesture>> otherGestures;
-  for (const PressedPointer& pointer : State().Pointers) {
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers) {
     const bool hasGesture =
         std::any_of(pointer.Gestures.begin(), pointer.Gestures.end(), [&](const auto& g) { return g == &gesture; });
     if (!hasGesture) continue;
-    for (const Ref<Gesture>& other : pointer.Gestures)
-      if (!(other == &gesture)) otherGestures.push_back(other);
+    for (const Ref<Gesture>& otherGesture : pointer.Gestures)
+      if (!(otherGesture == &gesture)) otherGestures.push_back(otherGesture);
   }
   return otherGestures;
 }

@@ -4,12 +4,12 @@
 
 namespace plom {
 
-void TransformGesture::StorePositions() {
-  _previousPositions.clear();
-  for (const PointerEvent& pointer : Pointers()) _previousPositions.push_back(pointer.Position);
+void TransformGesture::StorePointerPositions() {
+  _previousPointerPositions.clear();
+  for (const PointerEvent& pointer : Pointers()) _previousPointerPositions.push_back(pointer.Position);
 }
 
-void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
+void TransformGesture::OnPressed(const PointerEvent&) { StorePointerPositions(); }
 
 // Computes the change from the previous to the current positions.
 void TransformGesture::ComputeDeltas() {
@@ -17,12 +17,12 @@ void TransformGesture::ComputeDeltas() {
   const auto pointerCount = static_cast<float>(pointers.size());
   Vector2 previousCentre(0), centre(0);
   for (std::size_t i = 0; i < pointers.size(); ++i) {
-    previousCentre += _previousPositions[i] / pointerCount;
+    previousCentre += _previousPointerPositions[i] / pointerCount;
     centre += pointers[i].Position / pointerCount;
   }
   float rotationRadians = 0, previousSpread = 0, currentSpread = 0;
   for (std::size_t i = 0; i < pointers.size() && pointers.size() > 1; ++i) {
-    const Vector2 a = _previousPositions[i] - previousCentre, b = pointers[i].Position - centre;
+    const Vector2 a = _previousPointerPositions[i] - previousCentre, b = pointers[i].Position - centre;
     rotationRadians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / pointerCount;
     previousSpread += glm::length(a);
     currentSpread += glm::length(b);
@@ -46,10 +46,10 @@ bool TransformGesture::HasMovedFarEnough() const {
 void TransformGesture::OnMoved() {
   const auto pointerCount = static_cast<int>(Pointers().size());
   if (pointerCount < MinimumPointers || (MaximumPointers > 0 && pointerCount > MaximumPointers))
-    return StorePositions();
+    return StorePointerPositions();
   ComputeDeltas();
   if (State() == GestureState::Possible && ActiveKinds != 0 && !(HasMovedFarEnough() && MayBegin())) return;
-  StorePositions();
+  StorePointerPositions();
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {
     SetState(GestureState::Began);
@@ -62,7 +62,7 @@ void TransformGesture::OnMoved() {
 }
 
 void TransformGesture::OnReleased(const PointerEvent&) {
-  StorePositions();
+  StorePointerPositions();
   if (!Pointers().empty() || !IsRecognised()) return;
   SetState(GestureState::Ended);
   TransformCompleted.Invoke();
@@ -76,11 +76,11 @@ void TransformGesture::OnCancelled() {
 
 void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& transform = static_cast<TransformGesture&>(copy);
-  transform.AllowedKinds = AllowedKinds;
-  transform.MinimumPointers = MinimumPointers;
-  transform.MaximumPointers = MaximumPointers;
-  transform.MinimumMoveMillimetres = MinimumMoveMillimetres;
+  auto& gestureCopy = static_cast<TransformGesture&>(copy);
+  gestureCopy.AllowedKinds = AllowedKinds;
+  gestureCopy.MinimumPointers = MinimumPointers;
+  gestureCopy.MaximumPointers = MaximumPointers;
+  gestureCopy.MinimumMoveMillimetres = MinimumMoveMillimetres;
 }
 
 }  // namespace plom

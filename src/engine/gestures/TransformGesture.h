@@ -38,11 +38,11 @@ class TransformGesture : public Gesture {
   virtual bool MayBegin() const { return true; }
 
  private:
-  void StorePositions();
+  void StorePointerPositions();
   void ComputeDeltas();
   bool HasMovedFarEnough() const;
 
-  std::vector<Vector2> _previousPositions;  // of all pointers, at the last event, press or release
+  std::vector<Vector2> _previousPointerPositions;  // of all pointers, at the last event, press or release
 };
 
 }  // namespace plom

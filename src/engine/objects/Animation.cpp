@@ -30,12 +30,12 @@ void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& va
 }  // namespace
 
 double AnimationClip::Length() const {
-  double length = Events.empty() ? 0 : Events.back().SecondsInClip;
+  double clipSeconds = Events.empty() ? 0 : Events.back().SecondsInClip;
   for (const AnimationTrack& track : Tracks)
-    if (!track.Keyframes.empty()) length = std::max(length, track.Keyframes.back().SecondsInClip);
+    if (!track.Keyframes.empty()) clipSeconds = std::max(clipSeconds, track.Keyframes.back().SecondsInClip);
   for (const PlacementTrack& track : PlacementTracks)
-    if (!track.Keyframes.empty()) length = std::max(length, track.Keyframes.back().SecondsInClip);
-  return length;
+    if (!track.Keyframes.empty()) clipSeconds = std::max(clipSeconds, track.Keyframes.back().SecondsInClip);
+  return clipSeconds;
 }
 
 void Animator::AddClip(AnimationClip clip) {
@@ -66,10 +66,10 @@ void Animator::OnEveryFrame() {
   while (isStillPlaying() && _nextEventIndex < clip->Events.size() &&
          clip->Events[_nextEventIndex].SecondsInClip <= _secondsInClip)
     clip->Events[_nextEventIndex++].Callback();
-  const double length = clip->Length();
-  if (!isStillPlaying() || _secondsInClip < length) return;
+  const double clipSeconds = clip->Length();
+  if (!isStillPlaying() || _secondsInClip < clipSeconds) return;
   if (clip->Loop) {
-    _secondsInClip = length > 0 ? std::fmod(_secondsInClip, length) : 0;
+    _secondsInClip = clipSeconds > 0 ? std::fmod(_secondsInClip, clipSeconds) : 0;
     _nextEventIndex = 0;
   } else {
     _playingClip = nullptr;

@@ -63,10 +63,10 @@ void Component::StartTimer(std::string name, double delaySeconds, std::function<
 void Component::CancelTimer(std::string_view name) {
   if (!_routinesAndTimers) return;
   auto& timers = _routinesAndTimers->Timers;
-  const auto found = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
-  if (found == timers.end()) return;
-  const auto timer = std::move(*found);
-  timers.erase(found);
+  const auto foundTimer = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
+  if (foundTimer == timers.end()) return;
+  const auto timer = std::move(*foundTimer);
+  timers.erase(foundTimer);
   timer->Cancel();
 }
 

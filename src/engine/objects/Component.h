@@ -102,7 +102,7 @@ class Component : public Referable, public Subscriber {
 
   // A component type: how to create a component, and which hooks it overrides.
   struct Type {
-    std::size_t Index;       // number of the type, from 0
+    std::size_t TypeIndex;   // number of the type, from 0
     Component* (*Create)();  // null if the constructor needs arguments
     bool HasEveryFrameHook;
     bool HasEndOfFrameHook;
@@ -155,12 +155,13 @@ T* Component::As() {
   // For each component type, by its index: the offset in bytes from the component to its base class T. Never freed,
   // because objects may still be searched while static variables are destroyed.
   static auto& baseClassOffsets = *new std::vector<std::ptrdiff_t>;
-  if (baseClassOffsets.size() <= _type->Index) baseClassOffsets.resize(_typeCount, NOT_CHECKED);
-  std::ptrdiff_t& baseClassOffset = baseClassOffsets[_type->Index];
+  if (baseClassOffsets.size() <= _type->TypeIndex) baseClassOffsets.resize(_typeCount, NOT_CHECKED);
+  std::ptrdiff_t& baseClassOffset = baseClassOffsets[_type->TypeIndex];
   char* const componentAddress = reinterpret_cast<char*>(this);
   if (baseClassOffset == NOT_CHECKED) {
-    T* const found = dynamic_cast<T*>(this);
-    baseClassOffset = found ? reinterpret_cast<const volatile char*>(found) - componentAddress : NOT_FOUND;
+    T* const castComponent = dynamic_cast<T*>(this);
+    baseClassOffset =
+        castComponent ? reinterpret_cast<const volatile char*>(castComponent) - componentAddress : NOT_FOUND;
   }
   return baseClassOffset == NOT_FOUND ? nullptr : reinterpret_cast<T*>(componentAddress + baseClassOffset);
 }

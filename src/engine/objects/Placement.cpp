@@ -63,9 +63,9 @@ float HeadingOf(const Quaternion& rotation) {
 }
 
 Quaternion LookRotation(const Vector3& forward, const Vector3& up) {
-  const float length = glm::length(forward);
-  if (length < TOLERANCE) return {1, 0, 0, 0};
-  const Vector3 z = forward / length;
+  const float forwardLength = glm::length(forward);
+  if (forwardLength < TOLERANCE) return {1, 0, 0, 0};
+  const Vector3 z = forward / forwardLength;
   Vector3 x = glm::cross(up, z);
   if (glm::length(x) < TOLERANCE) x = glm::cross(std::abs(z.y) > 0.5f ? FORWARD * (z.y > 0 ? -1.0f : 1.0f) : UP, z);
   x = glm::normalize(x);
@@ -101,10 +101,10 @@ bool Bounds::Intersects(const Bounds& other) const {
 Bounds Bounds::Transformed(const Matrix4& matrix) const {
   const Vector3 centre = Vector3(matrix * Vector4(Centre(), 1));
   const Vector3 halfSize = Size() / 2.0f;
-  const Vector3 halfTransformedSize = glm::abs(Vector3(matrix[0])) * halfSize.x +
+  const Vector3 transformedHalfSize = glm::abs(Vector3(matrix[0])) * halfSize.x +
                                       glm::abs(Vector3(matrix[1])) * halfSize.y +
                                       glm::abs(Vector3(matrix[2])) * halfSize.z;
-  return {centre - halfTransformedSize, centre + halfTransformedSize};
+  return {centre - transformedHalfSize, centre + transformedHalfSize};
 }
 
 }  // namespace plom

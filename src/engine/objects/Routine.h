@@ -101,9 +101,9 @@ struct Routine::promise_type {
 
   Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
   Routine CreateRoutine(std::coroutine_handle<> coroutine) {
-    auto state = std::make_shared<State>(coroutine, *this);
-    RoutineState = state.get();
-    return Routine(std::move(state));
+    auto sharedState = std::make_shared<State>(coroutine, *this);
+    RoutineState = sharedState.get();
+    return Routine(std::move(sharedState));
   }
   std::suspend_always initial_suspend() noexcept { return {}; }
   std::suspend_always final_suspend() noexcept { return {}; }

@@ -87,9 +87,9 @@ void RoutineScheduler::FreeStoppedRoutine(StartedRoutine& startedRoutine) {
   };
   freeStack(startedRoutine);
   for (std::size_t i = 0; i < routinesToFree.size(); ++i) {
-    const StartedPtr nextRoutine = routinesToFree[i];
-    nextRoutine->IsStopped = true;
-    if (!nextRoutine->IsStepRunning) freeStack(*nextRoutine);
+    const StartedPtr routineToFree = routinesToFree[i];
+    routineToFree->IsStopped = true;
+    if (!routineToFree->IsStepRunning) freeStack(*routineToFree);
   }
 }
 
@@ -104,9 +104,9 @@ bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& startedRoutine) co
 void RoutineScheduler::RunWithWaitingRoutines(const StartedPtr& startedRoutine) {
   std::vector<StartedPtr> resumableRoutines = RunUntilWaitOrEnd(startedRoutine);
   for (std::size_t i = 0; i < resumableRoutines.size(); ++i) {
-    const StartedPtr nextRoutine = resumableRoutines[i];
-    if (nextRoutine->CannotResume()) continue;
-    const auto furtherRoutines = RunUntilWaitOrEnd(nextRoutine);
+    const StartedPtr resumableRoutine = resumableRoutines[i];
+    if (resumableRoutine->CannotResume()) continue;
+    const auto furtherRoutines = RunUntilWaitOrEnd(resumableRoutine);
     resumableRoutines.insert(resumableRoutines.end(), furtherRoutines.begin(), furtherRoutines.end());
   }
 }
@@ -157,9 +157,9 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(co
 }
 
 void RoutineScheduler::ScheduleResumption(const StartedPtr& startedRoutine, const std::any& yieldedValue) {
-  if (const auto* seconds = std::any_cast<Seconds>(&yieldedValue)) {
+  if (const auto* delay = std::any_cast<Seconds>(&yieldedValue)) {
     // NaN would break the order of the queue, so a delay of NaN counts as 0.
-    _delayedRoutines.push({CurrentClock().FrameStartedAt() + std::max(0.0, seconds->Value), startedRoutine});
+    _delayedRoutines.push({CurrentClock().FrameStartedAt() + std::max(0.0, delay->Value), startedRoutine});
   } else if (std::any_cast<EndOfFrame>(&yieldedValue)) {
     _endOfFrameRoutines.push_back(startedRoutine);
   } else if (const auto* until = std::any_cast<Until>(&yieldedValue)) {

@@ -10,8 +10,8 @@ namespace {
 constexpr int NAMED_LAYER_COUNT = BACKDROP_LAYER;  // the last layer, BACKDROP_LAYER, has no name
 
 std::vector<std::string>& LayerNames() {
-  static std::vector<std::string> names{"Default"};
-  return names;
+  static std::vector<std::string> layerNames{"Default"};
+  return layerNames;
 }
 
 Vector3 DivideOrZero(const Vector3& value, const Vector3& divisor) {
@@ -24,13 +24,13 @@ Vector3 SignsOf(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1),
 }  // namespace
 
 int LayerByName(std::string_view name) {
-  auto& names = LayerNames();
-  const auto found = std::find(names.begin(), names.end(), name);
-  if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == NAMED_LAYER_COUNT)
+  auto& layerNames = LayerNames();
+  const auto foundName = std::find(layerNames.begin(), layerNames.end(), name);
+  if (foundName != layerNames.end()) return static_cast<int>(foundName - layerNames.begin());
+  if (layerNames.size() == NAMED_LAYER_COUNT)
     throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
-  names.emplace_back(name);
-  return static_cast<int>(names.size()) - 1;
+  layerNames.emplace_back(name);
+  return static_cast<int>(layerNames.size()) - 1;
 }
 
 SceneObject::~SceneObject() = default;
@@ -80,13 +80,13 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetRotation(worldRotation);
     SetLocalScale(Vector3(1));
     const Matrix4 unscaledMatrix = LocalToWorld();
-    Vector3 scale;
+    Vector3 localScale;
     for (int axis = 0; axis < 3; ++axis) {
       const Vector3 unscaledAxis(unscaledMatrix[axis]);
       const float squaredLength = glm::dot(unscaledAxis, unscaledAxis);
-      scale[axis] = squaredLength > 0 ? glm::dot(Vector3(worldMatrix[axis]), unscaledAxis) / squaredLength : 0;
+      localScale[axis] = squaredLength > 0 ? glm::dot(Vector3(worldMatrix[axis]), unscaledAxis) / squaredLength : 0;
     }
-    SetLocalScale(scale);
+    SetLocalScale(localScale);
     SetPosition(Vector3(worldMatrix[3]));
   }
   world.UpdateActivity(this);
@@ -103,8 +103,8 @@ void SceneObject::SetSiblingIndex(int index) {
   if (SiblingIndex() < 0) return;  // not in the scene, for example because Copy() is still creating this object
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
-  const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
-  siblings.insert(siblings.begin() + newIndex, this);
+  const auto clampedIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
+  siblings.insert(siblings.begin() + clampedIndex, this);
   MarkSubtreeChanged();
 }
 
@@ -241,8 +241,8 @@ void SceneObject::SetLocalScale(const Vector3& scale) {
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
-  const Vector3 point(LocalToMovableRoot() * Vector4(localPoint, 1));
-  return _movableRoot ? _movableRoot->ToWorld(point) : point;
+  const Vector3 transformedPoint(LocalToMovableRoot() * Vector4(localPoint, 1));
+  return _movableRoot ? _movableRoot->ToWorld(transformedPoint) : transformedPoint;
 }
 
 // Transforms the point by one parent after another, since a matrix with a scale of zero has no inverse.
@@ -262,32 +262,32 @@ void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) {
 }
 
 void Destroy(const Ref<SceneObject>& object) {
-  SceneObject* target = object.Get();
-  if (!target) return;
-  World::Current().DestroyLater(target);
-  World::Current().MarkDestroyed(target);
+  SceneObject* objectToDestroy = object.Get();
+  if (!objectToDestroy) return;
+  World::Current().DestroyLater(objectToDestroy);
+  World::Current().MarkDestroyed(objectToDestroy);
 }
 
 void Destroy(const Ref<Component>& component) {
-  Component* target = component.Get();
-  if (!target) return;
-  World::Current().DestroyLater(target);
-  World::Current().MarkDestroyed(target);
+  Component* componentToDestroy = component.Get();
+  if (!componentToDestroy) return;
+  World::Current().DestroyLater(componentToDestroy);
+  World::Current().MarkDestroyed(componentToDestroy);
 }
 
 void DestroyNow(const Ref<SceneObject>& object) {
-  SceneObject* target = object.Get();
-  if (!target) return;
-  World::Current().MarkDestroyed(target);
-  World::Current().TearDown(target);
-  World::Current().RemoveFromParent(target);
+  SceneObject* objectToDestroy = object.Get();
+  if (!objectToDestroy) return;
+  World::Current().MarkDestroyed(objectToDestroy);
+  World::Current().TearDown(objectToDestroy);
+  World::Current().RemoveFromParent(objectToDestroy);
 }
 
 void DestroyNow(const Ref<Component>& component) {
-  Component* target = component.Get();
-  if (!target) return;
-  World::Current().MarkDestroyed(target);
-  World::Current().TearDown(target);
+  Component* componentToDestroy = component.Get();
+  if (!componentToDestroy) return;
+  World::Current().MarkDestroyed(componentToDestroy);
+  World::Current().TearDown(componentToDestroy);
 }
 
 SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
@@ -305,21 +305,21 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
   for (const Component* component : original._components) {
     if (component->_isDestroyed) continue;
     if (!component->_type->Create) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
-    Component* newComponent = component->_type->Create();
-    newComponent->_type = component->_type;
-    copy->AddComponentWithoutHooks(newComponent);
-    _copiesByOriginal[component] = newComponent;
+    Component* componentCopy = component->_type->Create();
+    componentCopy->_type = component->_type;
+    copy->AddComponentWithoutHooks(componentCopy);
+    _copiesByOriginal[component] = componentCopy;
   }
   for (const SceneObject* child : original._children)
     if (!child->_isDestroyed) CopyObjects(*child, copy);
   return copy;
 }
 
-void CopyMap::CopyFields(const SceneObject& original) const {
+void CopyMap::CopyComponentFields(const SceneObject& original) const {
   for (const Component* component : original._components)
-    if (const auto copy = _copiesByOriginal.find(component); copy != _copiesByOriginal.end())
-      component->CopyTo(*static_cast<Component*>(copy->second), *this);
-  for (const SceneObject* child : original._children) CopyFields(*child);
+    if (const auto componentCopy = _copiesByOriginal.find(component); componentCopy != _copiesByOriginal.end())
+      component->CopyTo(*static_cast<Component*>(componentCopy->second), *this);
+  for (const SceneObject* child : original._children) CopyComponentFields(*child);
 }
 
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
@@ -327,7 +327,7 @@ Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
   CopyMap copyMap;
   try {
     copyMap.CopyObjects(original, nullptr);
-    copyMap.CopyFields(original);
+    copyMap.CopyComponentFields(original);
   } catch (...) {
     if (const auto incompleteCopy = copyMap._copiesByOriginal.find(&original);
         incompleteCopy != copyMap._copiesByOriginal.end())

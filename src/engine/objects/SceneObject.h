@@ -209,7 +209,7 @@ class CopyMap {
  private:
   friend Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent);
   SceneObject* CopyObjects(const SceneObject& original, SceneObject* parent);
-  void CopyFields(const SceneObject& original) const;
+  void CopyComponentFields(const SceneObject& original) const;
   std::unordered_map<const Referable*, Referable*> _copiesByOriginal;
 };
 
@@ -262,19 +262,19 @@ bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
 template <class T>
 T* SceneObject::GetInChildren(bool includeInactive) const {
   T* found = nullptr;
-  auto collect = [&](T* component) { return (found = component) != nullptr; };
-  VisitSubtree<T>(includeInactive, collect);
+  auto collectComponent = [&](T* component) { return (found = component) != nullptr; };
+  VisitSubtree<T>(includeInactive, collectComponent);
   return found;
 }
 
 template <class T>
 std::vector<T*> SceneObject::GetAllInChildren(bool includeInactive) const {
   std::vector<T*> found;
-  auto collect = [&](T* component) {
+  auto collectComponent = [&](T* component) {
     found.push_back(component);
     return false;
   };
-  VisitSubtree<T>(includeInactive, collect);
+  VisitSubtree<T>(includeInactive, collectComponent);
   return found;
 }
 

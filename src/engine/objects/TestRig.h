@@ -43,8 +43,8 @@ class TestRig {
 
   // Runs frames until the clock has advanced by this time, however long requests and jobs pause it.
   void Wait(double seconds, double frameSeconds = FRAME_SECONDS) {
-    const double endSeconds = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
-    while (_clock->MonotonicSeconds() < endSeconds) RunFrames(1, frameSeconds);
+    const double stopWaitingAt = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
+    while (_clock->MonotonicSeconds() < stopWaitingAt) RunFrames(1, frameSeconds);
   }
 
   // Advances the clock by this time without running frames, as if the phone was locked.
@@ -55,9 +55,9 @@ class TestRig {
 
   // Runs frames until the condition is true. Returns false if that takes longer than the limit on the virtual clock.
   bool RunUntil(const std::function<bool()>& condition, double limitSeconds = 60) {
-    const double endSeconds = _clock->MonotonicSeconds() + limitSeconds;
+    const double stopWaitingAt = _clock->MonotonicSeconds() + limitSeconds;
     while (!condition()) {
-      if (_clock->MonotonicSeconds() > endSeconds) return false;
+      if (_clock->MonotonicSeconds() > stopWaitingAt) return false;
       RunFrames();
     }
     return true;

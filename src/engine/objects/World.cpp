@@ -12,7 +12,7 @@ World* currentWorld = nullptr;
 
 // Calls a function and logs its exceptions, so that a failing hook does not stop the others.
 template <class Call>
-void LogExceptions(Call&& call) {
+void CallAndLogExceptions(Call&& call) {
   try {
     call();
   } catch (...) {
@@ -24,7 +24,7 @@ void LogExceptions(Call&& call) {
 // the objects that the hook uses are often destroyed, too.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
-  LogExceptions([&] {
+  CallAndLogExceptions([&] {
     try {
       call();
     } catch (const MissingReference&) {
@@ -83,18 +83,18 @@ void World::RemoveFromParent(SceneObject* object) {
 }
 
 void World::UpdateActivity(SceneObject* object) {
-  const bool isActive =
+  const bool shouldBeActive =
       object->_isActive && !object->_isBeingBuilt && (!object->_parent || object->_parent->_isActiveInScene);
-  if (isActive == object->_isActiveInScene) return;
-  object->_isActiveInScene = isActive;
+  if (shouldBeActive == object->_isActiveInScene) return;
+  object->_isActiveInScene = shouldBeActive;
   object->MarkSubtreeChanged();
   // The loops use copies of the lists, because hooks may add, move, destroy and deactivate objects. The copies need not
   // contain new components and children, because adding them also activates them. Pointers to destroyed ones are safe,
   // because the memory is freed only at the end of the frame.
   for (Component* component : std::vector(object->_components)) {
-    if (object->_isActiveInScene != isActive) return;
+    if (object->_isActiveInScene != shouldBeActive) return;
     if (component->_isTornDown) continue;
-    if (isActive) {
+    if (shouldBeActive) {
       Activate(component);
     } else {
       Deactivate(component);
@@ -102,7 +102,7 @@ void World::UpdateActivity(SceneObject* object) {
     }
   }
   for (SceneObject* child : std::vector(object->_children)) {
-    if (object->_isActiveInScene != isActive) return;
+    if (object->_isActiveInScene != shouldBeActive) return;
     if (child->_parent == object && !child->_isTornDown) UpdateActivity(child);
   }
 }
@@ -111,7 +111,7 @@ void World::Activate(Component* component) {
   if (component->_isDestroyed) return;
   if (!component->_creationNumber) {
     component->_creationNumber = ++_createdComponentCount;
-    LogExceptions([&] { component->OnCreated(); });
+    CallAndLogExceptions([&] { component->OnCreated(); });
   }
   const bool isActiveAndEnabled = component->_isEnabled && component->_object->_isActiveInScene;
   if (component->_isActivated || component->_isDestroyed || !isActiveAndEnabled) return;
@@ -119,7 +119,7 @@ void World::Activate(Component* component) {
   if (!component->_hadFirstFrame) _componentsAwaitingFirstFrame.push_back(component);
   if (component->_type->HasEveryFrameHook) _everyFrameHooks.Add(component);
   if (component->_type->HasEndOfFrameHook) _endOfFrameHooks.Add(component);
-  LogExceptions([&] { component->OnEnabled(); });
+  CallAndLogExceptions([&] { component->OnEnabled(); });
 }
 
 void World::Deactivate(Component* component) {
@@ -178,10 +178,10 @@ void World::FreeDestroyed() {
   _endOfFrameHooks.RemoveDeactivated();
   std::erase_if(_componentsAwaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
   // Frees the components before the objects, because components point to their objects.
-  const auto components = std::exchange(_componentsToFree, {});
-  const auto objects = std::exchange(_objectsToFree, {});
-  for (Component* component : components) delete component;
-  for (SceneObject* object : objects) delete object;
+  const auto componentsToFree = std::exchange(_componentsToFree, {});
+  const auto objectsToFree = std::exchange(_objectsToFree, {});
+  for (Component* component : componentsToFree) delete component;
+  for (SceneObject* object : objectsToFree) delete object;
 }
 
 void World::DestroyPending() {
@@ -209,7 +209,7 @@ void World::DestroyPending() {
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
   const double dueAt = timer->DueAt;
-  _timers.push({dueAt, _nextQueueNumber++, std::move(timer)});
+  _timerQueue.push({dueAt, _nextQueueNumber++, std::move(timer)});
 }
 
 // Sets the next due time of a periodic timer. If the timer is up to MAX_CATCH_UP_SECONDS late, the next frames make up
@@ -223,20 +223,20 @@ void World::SetNextDueTime(Component::Timer& timer, double nowSeconds) {
 }
 
 void World::RunTimers(double nowSeconds) {
-  std::vector<DueTimer> dueTimers;
-  while (!_timers.empty() && _timers.top().DueAt <= nowSeconds) {
-    dueTimers.push_back(_timers.top());
-    _timers.pop();
+  std::vector<QueuedTimer> dueTimers;
+  while (!_timerQueue.empty() && _timerQueue.top().DueAt <= nowSeconds) {
+    dueTimers.push_back(_timerQueue.top());
+    _timerQueue.pop();
   }
   for (const auto& [dueAt, queueNumber, timer] : dueTimers) {
-    if (timer->IsCancelled || timer->Owner->_isDestroyed) continue;
+    if (timer->IsCancelled || timer->OwningComponent->_isDestroyed) continue;
     const auto callback = std::exchange(timer->Callback, nullptr);  // the callback may cancel or restart this timer
     const bool isPeriodic = timer->PeriodSeconds > 0;
     if (isPeriodic)
       SetNextDueTime(*timer, nowSeconds);
     else
-      timer->Owner->CancelTimer(timer->Name);
-    LogExceptions(callback);
+      timer->OwningComponent->CancelTimer(timer->Name);
+    CallAndLogExceptions(callback);
     if (!isPeriodic || timer->IsCancelled) continue;
     timer->Callback = callback;
     StartTimer(timer);
@@ -287,7 +287,7 @@ void World::ForEachActiveComponent(const std::function<void(Component&)>& visit)
   };
   for (const SceneObject* root : Roots) collectComponents(*root);
   for (const auto& component : components)
-    if (component) LogExceptions([&] { visit(*component); });
+    if (component) CallAndLogExceptions([&] { visit(*component); });
 }
 
 }  // namespace plom

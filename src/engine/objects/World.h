@@ -14,7 +14,7 @@
 namespace plom {
 
 struct Component::Timer {
-  Component* Owner;
+  Component* OwningComponent;
   std::string Name;
   double DueAt;
   double PeriodSeconds;
@@ -64,6 +64,7 @@ class World {
   void RunEndOfFrameHooks() { _endOfFrameHooks.Run(); }
   void RunTimers(double nowSeconds);
   void DestroyPending();
+  // Visits all components of active objects, also disabled components.
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
  private:
@@ -79,11 +80,11 @@ class World {
     void Run();
     void RemoveDeactivated();
   };
-  struct DueTimer {
+  struct QueuedTimer {
     double DueAt;
     std::uint64_t QueueNumber;
     std::shared_ptr<Component::Timer> Timer;
-    bool operator>(const DueTimer& other) const {
+    bool operator>(const QueuedTimer& other) const {
       return DueAt != other.DueAt ? DueAt > other.DueAt : QueueNumber > other.QueueNumber;
     }
   };
@@ -94,7 +95,7 @@ class World {
   std::vector<Component*> _componentsAwaitingFirstFrame;  // may contain inactive components and duplicates
   HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrameList};
   HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrameList};
-  std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
+  std::priority_queue<QueuedTimer, std::vector<QueuedTimer>, std::greater<>> _timerQueue;
   std::uint64_t _nextQueueNumber = 0;
   std::uint64_t _createdComponentCount = 0;
   std::vector<SceneObject*> _objectsToDestroy;

@@ -35,12 +35,12 @@ Bounds BoxCollider::TransformedBounds(const Matrix4& localToFrame) const {
   return LocalBounds().Transformed(localToFrame);
 }
 
-bool BoxCollider::HasNewShape() const {
-  const bool isUnchanged =
-      std::memcmp(&Centre, &_lastCentre, sizeof Centre) == 0 && std::memcmp(&Size, &_lastSize, sizeof Size) == 0;
-  if (isUnchanged) return false;
-  _lastCentre = Centre;
-  _lastSize = Size;
+bool BoxCollider::DetectShapeChange() const {
+  const bool isShapeUnchanged = std::memcmp(&Centre, &_lastCheckedCentre, sizeof Centre) == 0 &&
+                                std::memcmp(&Size, &_lastCheckedSize, sizeof Size) == 0;
+  if (isShapeUnchanged) return false;
+  _lastCheckedCentre = Centre;
+  _lastCheckedSize = Size;
   return true;
 }
 

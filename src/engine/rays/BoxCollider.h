@@ -15,12 +15,12 @@ class BoxCollider : public Collider {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasNewShape() const override;
+  bool DetectShapeChange() const override;
 
  private:
   Bounds LocalBounds() const { return Bounds::FromCentre(Centre, glm::abs(Size)); }
-  mutable Vector3 _lastCentre{0};
-  mutable Vector3 _lastSize{0};
+  mutable Vector3 _lastCheckedCentre{0};
+  mutable Vector3 _lastCheckedSize{0};
 };
 
 }  // namespace plom

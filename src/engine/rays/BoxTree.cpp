@@ -50,7 +50,7 @@ std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
   SplitNode(0, boxOrder, boxCentres);
   std::vector<Bounds> sortedBoxes;
   sortedBoxes.reserve(boxes.size());
-  for (const std::uint32_t box : boxOrder) sortedBoxes.push_back(boxes[box]);
+  for (const std::uint32_t boxIndex : boxOrder) sortedBoxes.push_back(boxes[boxIndex]);
   Refit(sortedBoxes.data());
   return boxOrder;
 }
@@ -80,12 +80,12 @@ void BoxTree::SplitNode(std::uint32_t nodeIndex, std::vector<std::uint32_t>& box
 
 void BoxTree::UpdateNodeBox(Node& node, const Bounds* boxes) {
   if (node.BoxCount == 0) {
-    node.Box = _nodes[node.FirstIndex].Box;
-    node.Box.Include(_nodes[node.FirstIndex + 1].Box);
+    node.Box = _nodes[node.FirstChildOrBox].Box;
+    node.Box.Include(_nodes[node.FirstChildOrBox + 1].Box);
     return;
   }
-  node.Box = PaddedBox(boxes[node.FirstIndex]);
-  for (std::uint32_t i = node.FirstIndex + 1; i < node.FirstIndex + node.BoxCount; ++i)
+  node.Box = PaddedBox(boxes[node.FirstChildOrBox]);
+  for (std::uint32_t i = node.FirstChildOrBox + 1; i < node.FirstChildOrBox + node.BoxCount; ++i)
     node.Box.Include(PaddedBox(boxes[i]));
 }
 
@@ -102,7 +102,7 @@ double BoxTree::Refit(const Bounds* boxes, std::uint32_t boxIndex) {
   while (nodePath[pathLength++] = nodeIndex, _nodes[nodeIndex].BoxCount == 0) {
     const std::uint32_t halfCount = boxCount / 2;
     const bool isInSecondHalf = boxIndex >= firstBoxIndex + halfCount;
-    nodeIndex = _nodes[nodeIndex].FirstIndex + isInSecondHalf;
+    nodeIndex = _nodes[nodeIndex].FirstChildOrBox + isInSecondHalf;
     firstBoxIndex += isInSecondHalf ? halfCount : 0;
     boxCount = isInSecondHalf ? boxCount - halfCount : halfCount;
   }
@@ -122,7 +122,7 @@ double BoxTree::HalfSurfaceOf(const Bounds& box) {
          static_cast<double>(size.z) * size.x;
 }
 
-double BoxTree::Cost() const {
+double BoxTree::QueryCost() const {
   double cost = 0;
   for (const Node& node : _nodes) cost += HalfSurfaceOf(node.Box);
   return cost;

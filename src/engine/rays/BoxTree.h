@@ -28,11 +28,11 @@ class BoxTree {
   // indices in the new order. All functions below use the new indices.
   std::vector<std::uint32_t> Build(const std::vector<Bounds>& boxes);
   // Update the tree after boxes have changed. The first function allows changes of all boxes. The second function
-  // allows only a change of one box, and returns by how much Cost() has grown.
+  // allows only a change of one box, and returns by how much QueryCost() has grown.
   void Refit(const Bounds* boxes);
   double Refit(const Bounds* boxes, std::uint32_t boxIndex);
   // Estimates how long a query takes, by adding up half the surface of each node. The cost may grow when boxes move.
-  double Cost() const;
+  double QueryCost() const;
 
   // Calls visit(index) for the boxes near the ray, roughly from near to far. To skip farther boxes, visit may lower the
   // variable that `limit` refers to.
@@ -46,8 +46,8 @@ class BoxTree {
  private:
   struct Node {
     Bounds Box;
-    std::uint32_t FirstIndex;  // index of the first child node, or of the first box
-    std::uint32_t BoxCount;    // 0 for an inner node, whose children are at FirstIndex and FirstIndex + 1
+    std::uint32_t FirstChildOrBox;  // index of the first child node, or of the first box
+    std::uint32_t BoxCount;  // 0 for an inner node, whose children are at FirstChildOrBox and FirstChildOrBox + 1
   };
   static constexpr std::size_t MAX_DEPTH = 64;  // never reached, as each level halves the number of boxes
 
@@ -79,13 +79,14 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
     const Node& node = _nodes[pendingNode.NodeIndex];
     if (node.BoxCount == 0) {
       const std::size_t pendingCountBefore = pendingCount;
-      addNodeIfHit(node.FirstIndex);
-      addNodeIfHit(node.FirstIndex + 1);
+      addNodeIfHit(node.FirstChildOrBox);
+      addNodeIfHit(node.FirstChildOrBox + 1);
       if (pendingCount == pendingCountBefore + 2 &&
           pendingNodes[pendingCountBefore].EntryDistance < pendingNodes[pendingCountBefore + 1].EntryDistance)
         std::swap(pendingNodes[pendingCountBefore], pendingNodes[pendingCountBefore + 1]);
     }
-    for (std::uint32_t index = node.FirstIndex; index < node.FirstIndex + node.BoxCount; ++index) visit(index);
+    for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
+      visit(boxIndex);
   }
 }
 
@@ -98,11 +99,11 @@ bool BoxTree::VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const {
     const Node& node = _nodes[pendingNodes[--pendingCount]];
     if (!needsVisit(node.Box)) continue;
     if (node.BoxCount == 0) {
-      pendingNodes[pendingCount++] = node.FirstIndex;
-      pendingNodes[pendingCount++] = node.FirstIndex + 1;
+      pendingNodes[pendingCount++] = node.FirstChildOrBox;
+      pendingNodes[pendingCount++] = node.FirstChildOrBox + 1;
     }
-    for (std::uint32_t index = node.FirstIndex; index < node.FirstIndex + node.BoxCount; ++index)
-      if (visit(index)) return true;
+    for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
+      if (visit(boxIndex)) return true;
   }
   return false;
 }

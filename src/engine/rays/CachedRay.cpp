@@ -46,9 +46,9 @@ bool CastCachedRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask,
     cachedCast->HasHit = CastThroughTransparent(ray, cachedCast->MaximumMetres, layerMask, cachedCast->Hit);
     ColliderTree::OfScene().WatchRay(ray, layerMask);
   }
-  const bool isInRange = cachedCast->HasHit && cachedCast->Hit.DistanceMetres <= maximumMetres;
-  hit = isInRange ? cachedCast->Hit : RayHit();
-  return isInRange;
+  const bool isHitInRange = cachedCast->HasHit && cachedCast->Hit.DistanceMetres <= maximumMetres;
+  hit = isHitInRange ? cachedCast->Hit : RayHit();
+  return isHitInRange;
 }
 
 }  // namespace plom

@@ -33,8 +33,8 @@ class Collider : public Component {
 
  protected:
   // True if the shape has changed since the last call of this function.
-  virtual bool HasNewShape() const = 0;
-  // True if the shape has public fields. Their changes raise no event, so each query calls HasNewShape.
+  virtual bool DetectShapeChange() const = 0;
+  // True if the shape has public fields. Their changes raise no event, so each query calls DetectShapeChange.
   virtual bool HasPublicShapeFields() const { return true; }
 
  private:

@@ -30,7 +30,7 @@ class ColliderSet {
   const Bounds& BoundsOf(const Collider& collider) const { return _bounds[collider._indexInSet]; }
 
   template <class Visit>
-  void ForEach(Visit&& visit) const {
+  void ForEachCollider(Visit&& visit) const {
     for (Collider* collider : _colliders)
       if (collider) visit(*collider);
   }
@@ -41,13 +41,16 @@ class ColliderSet {
   void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) const {
     const std::optional<BoxRay> localRay = ToRootSpace(ray);
     if (!localRay) return;
-    const auto visitIfHit = [&](std::size_t index) {
+    const auto visitIfHit = [&](std::size_t colliderIndex) {
       float entryDistance;
-      if (_colliders[index] && localRay->Hits(_bounds[index], limit, entryDistance)) visit(*_colliders[index]);
+      if (_colliders[colliderIndex] && localRay->Hits(_bounds[colliderIndex], limit, entryDistance))
+        visit(*_colliders[colliderIndex]);
     };
     for (const Group& group : _groups)
-      group.Tree.VisitAlongRay(*localRay, limit, [&](std::size_t index) { visitIfHit(group.FirstIndex + index); });
-    for (std::size_t index = FirstIndexWithoutTree(); index < _colliders.size(); ++index) visitIfHit(index);
+      group.Tree.VisitAlongRay(*localRay, limit,
+                               [&](std::size_t indexInTree) { visitIfHit(group.FirstColliderIndex + indexInTree); });
+    for (std::size_t colliderIndex = FirstIndexWithoutTree(); colliderIndex < _colliders.size(); ++colliderIndex)
+      visitIfHit(colliderIndex);
   }
 
   // Calls visit(collider) for the colliders whose bounding box overlaps the area.
@@ -55,29 +58,31 @@ class ColliderSet {
   void VisitInArea(const Bounds& worldArea, Visit&& visit) const {
     const std::optional<Bounds> localArea = ToRootSpace(worldArea);
     if (!localArea) return;
-    const auto visitIfInArea = [&](std::size_t index) {
-      if (_colliders[index] && _bounds[index].Intersects(*localArea)) visit(*_colliders[index]);
+    const auto visitIfInArea = [&](std::size_t colliderIndex) {
+      if (_colliders[colliderIndex] && _bounds[colliderIndex].Intersects(*localArea)) visit(*_colliders[colliderIndex]);
       return false;
     };
     for (const Group& group : _groups)
-      group.Tree.VisitUntilTrue([&](const Bounds& box) { return box.Intersects(*localArea); },
-                                [&](std::size_t index) { return visitIfInArea(group.FirstIndex + index); });
-    for (std::size_t index = FirstIndexWithoutTree(); index < _colliders.size(); ++index) visitIfInArea(index);
+      group.Tree.VisitUntilTrue(
+          [&](const Bounds& box) { return box.Intersects(*localArea); },
+          [&](std::size_t indexInTree) { return visitIfInArea(group.FirstColliderIndex + indexInTree); });
+    for (std::size_t colliderIndex = FirstIndexWithoutTree(); colliderIndex < _colliders.size(); ++colliderIndex)
+      visitIfInArea(colliderIndex);
   }
 
  private:
   // A part of _colliders for which there is a tree.
   struct Group {
-    std::size_t FirstIndex = 0;
+    std::size_t FirstColliderIndex = 0;
     std::size_t ColliderCount = 0;
     BoxTree Tree;
-    double Cost = 0;  // Tree.Cost()
-    double CostWhenBuilt = 0;
-    std::vector<std::uint32_t> MovedIndices;  // of colliders moved since the last Refit(), counted from FirstIndex
+    double QueryCost = 0;  // Tree.QueryCost()
+    double QueryCostWhenBuilt = 0;
+    std::vector<std::uint32_t> MovedColliderIndices;  // moved since the last Refit(); counted from FirstColliderIndex
   };
 
   std::size_t FirstIndexWithoutTree() const {
-    return _groups.empty() ? 0 : _groups.back().FirstIndex + _groups.back().ColliderCount;
+    return _groups.empty() ? 0 : _groups.back().FirstColliderIndex + _groups.back().ColliderCount;
   }
   // Return the ray or box in the local space of the movable root, or std::nullopt if the root has a scale of 0.
   std::optional<BoxRay> ToRootSpace(const Ray& ray) const;

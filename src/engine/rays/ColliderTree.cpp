@@ -59,10 +59,10 @@ void ColliderTree::RecordIfOnWatchedRay(const Collider& collider) {
 
 void ColliderTree::Update() {
   const auto markIfShapeChanged = [this](Collider& collider) {
-    if (collider.HasNewShape()) MarkChanged(collider);
+    if (collider.DetectShapeChange()) MarkChanged(collider);
   };
   if (std::exchange(_handledMeshChangeCount, Mesh::WatchedMeshChangeCount()) != Mesh::WatchedMeshChangeCount())
-    for (const auto& colliderSet : _colliderSets) colliderSet->ForEach(markIfShapeChanged);
+    for (const auto& colliderSet : _colliderSets) colliderSet->ForEachCollider(markIfShapeChanged);
   else
     for (Collider* collider : _collidersWithPublicFields) markIfShapeChanged(*collider);
   if (_changedColliders.empty()) return;
@@ -77,7 +77,7 @@ void ColliderTree::Update() {
 }
 
 void ColliderTree::UpdateSetAndBounds(Collider& collider) {
-  collider.HasNewShape();  // only stores the current shape for the next comparison
+  collider.DetectShapeChange();  // only stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
   ColliderSet& colliderSet = FindOrAddSet(object.MovableRoot());
   if (collider._colliderSet) RecordIfOnWatchedRay(collider);
@@ -90,10 +90,10 @@ void ColliderTree::UpdateSetAndBounds(Collider& collider) {
 }
 
 ColliderSet& ColliderTree::FindOrAddSet(const SceneObject* movableRoot) {
-  const auto found =
+  const auto foundSet =
       std::ranges::find(_colliderSets, movableRoot, [](const auto& colliderSet) { return colliderSet->MovableRoot(); });
-  return found != _colliderSets.end() ? **found
-                                      : *_colliderSets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
+  return foundSet != _colliderSets.end() ? **foundSet
+                                         : *_colliderSets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
 }
 
 }  // namespace plom

@@ -20,24 +20,26 @@ const MeshPtr& MeshCollider::CurrentMesh() const {
 
 // Compares the mesh with the mesh of the last call. The address is not enough, because a new mesh may get the address
 // of a deleted mesh.
-bool MeshCollider::HasNewShape() const {
+bool MeshCollider::DetectShapeChange() const {
   const MeshPtr& mesh = CurrentMesh();
-  const std::uint32_t version = mesh ? mesh->Version() : 0;
-  if (mesh.get() == _lastMeshAddress && version == _lastMeshVersion && (!mesh || !_lastMesh.expired())) return false;
+  const std::uint32_t meshVersion = mesh ? mesh->Version() : 0;
+  if (mesh.get() == _lastCheckedMeshAddress && meshVersion == _lastCheckedMeshVersion &&
+      (!mesh || !_lastCheckedMesh.expired()))
+    return false;
   if (mesh) mesh->WatchForChanges();
-  _lastMesh = mesh;
-  _lastMeshAddress = mesh.get();
-  _lastMeshVersion = version;
+  _lastCheckedMesh = mesh;
+  _lastCheckedMeshAddress = mesh.get();
+  _lastCheckedMeshVersion = meshVersion;
   return true;
 }
 
-const MeshTree* MeshCollider::Tree() const {
+const MeshTree* MeshCollider::FindOrBuildTree() const {
   const MeshPtr& mesh = CurrentMesh();
   if (!mesh)
-    _tree.reset();
-  else if (!_tree || !_tree->IsUpToDateFor(mesh))
-    _tree = MeshTree::Of(mesh);
-  return _tree.get();
+    _meshTree.reset();
+  else if (!_meshTree || !_meshTree->IsUpToDateFor(mesh))
+    _meshTree = MeshTree::Of(mesh);
+  return _meshTree.get();
 }
 
 Bounds MeshCollider::TransformedBounds(const Matrix4& localToFrame) const {
@@ -47,7 +49,7 @@ Bounds MeshCollider::TransformedBounds(const Matrix4& localToFrame) const {
 
 std::optional<Collider::LocalHit> MeshCollider::FindHit(const Vector3& origin, const Vector3& direction,
                                                         float maximum) const {
-  const MeshTree* tree = Tree();
+  const MeshTree* tree = FindOrBuildTree();
   return tree ? tree->FindHit(origin, direction, maximum, TwoSidedSubmeshBits()) : std::nullopt;
 }
 
@@ -64,7 +66,7 @@ std::uint32_t MeshCollider::TwoSidedSubmeshBits() const {
 }
 
 bool MeshCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {
-  const MeshTree* tree = Tree();
+  const MeshTree* tree = FindOrBuildTree();
   return tree && tree->Overlaps(glm::inverse(boxToWorld) * Object().LocalToWorld(), halfSize);
 }
 

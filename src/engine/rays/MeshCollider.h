@@ -20,20 +20,20 @@ class MeshCollider : public Collider {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasNewShape() const override;
+  bool DetectShapeChange() const override;
   bool HasPublicShapeFields() const override { return false; }
 
  private:
   const MeshPtr& CurrentMesh() const;
-  const MeshTree* Tree() const;  // null without a mesh
+  const MeshTree* FindOrBuildTree() const;  // null without a mesh
   std::uint32_t TwoSidedSubmeshBits() const;
 
   MeshPtr _assignedMesh;  // given to SetMesh()
   mutable Ref<MeshRenderer> _renderer;
-  mutable std::weak_ptr<Mesh> _lastMesh;
-  mutable const Mesh* _lastMeshAddress = nullptr;
-  mutable std::uint32_t _lastMeshVersion = 0;
-  mutable std::shared_ptr<const MeshTree> _tree;
+  mutable std::weak_ptr<Mesh> _lastCheckedMesh;
+  mutable const Mesh* _lastCheckedMeshAddress = nullptr;
+  mutable std::uint32_t _lastCheckedMeshVersion = 0;
+  mutable std::shared_ptr<const MeshTree> _meshTree;
 };
 
 }  // namespace plom

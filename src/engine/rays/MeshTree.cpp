@@ -52,20 +52,20 @@ struct DeleterWithTree {
 
 MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _meshVersion(mesh->Version()) {
   constexpr std::size_t MAX_TRIANGLE_RUNS = 16384;  // building a tree of more runs would take longer than a frame
-  const MeshData& data = mesh->Data();
-  _positions = data.Positions.data();
+  const MeshData& meshData = mesh->Data();
+  _vertexPositions = meshData.Positions.data();
   std::size_t triangleCount = 0;
-  for (const Submesh& submesh : data.Submeshes)
+  for (const Submesh& submesh : meshData.Submeshes)
     if (submesh.Topology == MeshTopology::Triangles) triangleCount += submesh.Indices.size() / 3;
   const std::size_t trianglesPerRun = triangleCount / MAX_TRIANGLE_RUNS + 1;
 
-  std::vector<TriangleRun> runs;
+  std::vector<TriangleRun> unsortedRuns;
   std::vector<Bounds> boxes;
-  runs.reserve(triangleCount / trianglesPerRun + data.Submeshes.size());
-  boxes.reserve(runs.capacity());
+  unsortedRuns.reserve(triangleCount / trianglesPerRun + meshData.Submeshes.size());
+  boxes.reserve(unsortedRuns.capacity());
   int firstTriangle = 0;
   std::uint32_t submeshBit = 0;
-  for (const Submesh& submesh : data.Submeshes) {
+  for (const Submesh& submesh : meshData.Submeshes) {
     // Each submesh has its own bit, but submesh 31 and all later submeshes share the last bit.
     submeshBit = submeshBit == 0 ? 1 : std::max(submeshBit << 1, submeshBit);
     if (submesh.Topology != MeshTopology::Triangles) continue;
@@ -73,19 +73,19 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _meshVersion(mesh->Versio
     for (std::size_t runStart = 0; runStart < submeshTriangleCount; runStart += trianglesPerRun) {
       const auto runLength = static_cast<int>(std::min(trianglesPerRun, submeshTriangleCount - runStart));
       const TriangleRun& run =
-          runs.emplace_back(submesh.Indices.data() + 3 * runStart, firstTriangle, runLength, submeshBit);
+          unsortedRuns.emplace_back(submesh.Indices.data() + 3 * runStart, firstTriangle, runLength, submeshBit);
       firstTriangle += runLength;
-      Bounds& box = boxes.emplace_back(_positions[run.Indices[0]], _positions[run.Indices[0]]);
-      for (int i = 1; i < 3 * runLength; ++i) box.Include(_positions[run.Indices[i]]);
+      Bounds& runBounds = boxes.emplace_back(_vertexPositions[run.Indices[0]], _vertexPositions[run.Indices[0]]);
+      for (int i = 1; i < 3 * runLength; ++i) runBounds.Include(_vertexPositions[run.Indices[i]]);
     }
   }
-  _triangleRuns.reserve(runs.size());
-  for (const std::uint32_t index : _tree.Build(boxes)) _triangleRuns.push_back(runs[index]);
+  _triangleRuns.reserve(unsortedRuns.size());
+  for (const std::uint32_t runIndex : _boxTree.Build(boxes)) _triangleRuns.push_back(unsortedRuns[runIndex]);
 }
 
 std::array<Vector3, 3> MeshTree::VerticesOf(const TriangleRun& run, int triangleInRun) const {
   const std::uint32_t* indices = run.Indices + 3 * static_cast<std::ptrdiff_t>(triangleInRun);
-  return {_positions[indices[0]], _positions[indices[1]], _positions[indices[2]]};
+  return {_vertexPositions[indices[0]], _vertexPositions[indices[1]], _vertexPositions[indices[2]]};
 }
 
 bool MeshTree::IsUpToDateFor(const MeshPtr& mesh) const {
@@ -96,17 +96,17 @@ std::optional<Collider::LocalHit> MeshTree::FindHit(const Vector3& origin, const
                                                     std::uint32_t twoSidedSubmeshBits) const {
   const TriangleRun* nearestRun = nullptr;
   int triangleInRun = 0;
-  float limit = maximum;
-  _tree.VisitAlongRay(BoxRay(origin, direction), limit, [&](std::uint32_t index) {
-    const TriangleRun& run = _triangleRuns[index];
+  float distanceLimit = maximum;
+  _boxTree.VisitAlongRay(BoxRay(origin, direction), distanceLimit, [&](std::uint32_t runIndex) {
+    const TriangleRun& run = _triangleRuns[runIndex];
     const bool isTwoSided = twoSidedSubmeshBits & run.SubmeshBit;
     for (int i = 0; i < run.TriangleCount; ++i) {
       const std::array<Vector3, 3> vertices = VerticesOf(run, i);
       double distance = DistanceToFrontFace(vertices, origin, direction);
       if (isTwoSided && distance < 0)
         distance = DistanceToFrontFace({vertices[0], vertices[2], vertices[1]}, origin, direction);
-      if (!(distance >= 0 && distance <= limit)) continue;
-      limit = static_cast<float>(distance);
+      if (!(distance >= 0 && distance <= distanceLimit)) continue;
+      distanceLimit = static_cast<float>(distance);
       nearestRun = &run;
       triangleInRun = i;
     }
@@ -114,22 +114,22 @@ std::optional<Collider::LocalHit> MeshTree::FindHit(const Vector3& origin, const
   if (!nearestRun) return {};
   const auto [a, b, c] = VerticesOf(*nearestRun, triangleInRun);
   const Vector3 outwardNormal = glm::cross(b - a, c - a);
-  return Collider::LocalHit{limit, glm::dot(outwardNormal, direction) > 0 ? -outwardNormal : outwardNormal,
+  return Collider::LocalHit{distanceLimit, glm::dot(outwardNormal, direction) > 0 ? -outwardNormal : outwardNormal,
                             nearestRun->FirstTriangle + triangleInRun};
 }
 
 bool MeshTree::Overlaps(const Matrix4& meshToBox, const Vector3& halfSize) const {
   const Bounds box{-halfSize, halfSize};
-  const auto hasOverlappingTriangle = [&](std::uint32_t index) {
-    for (int i = 0; i < _triangleRuns[index].TriangleCount; ++i) {
-      std::array<Vector3, 3> vertices = VerticesOf(_triangleRuns[index], i);
+  const auto hasOverlappingTriangle = [&](std::uint32_t runIndex) {
+    for (int i = 0; i < _triangleRuns[runIndex].TriangleCount; ++i) {
+      std::array<Vector3, 3> vertices = VerticesOf(_triangleRuns[runIndex], i);
       for (Vector3& vertex : vertices) vertex = Vector3(meshToBox * Vector4(vertex, 1));
       if (TriangleOverlapsBox(vertices, halfSize)) return true;
     }
     return false;
   };
-  return _tree.VisitUntilTrue([&](const Bounds& nodeBox) { return nodeBox.Transformed(meshToBox).Intersects(box); },
-                              hasOverlappingTriangle);
+  return _boxTree.VisitUntilTrue([&](const Bounds& nodeBox) { return nodeBox.Transformed(meshToBox).Intersects(box); },
+                                 hasOverlappingTriangle);
 }
 
 MeshPtr MeshTree::CreateMeshWithTree(MeshData data) {

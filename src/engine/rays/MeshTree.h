@@ -43,8 +43,8 @@ class MeshTree {
   std::array<Vector3, 3> VerticesOf(const TriangleRun& run, int triangleInRun) const;
 
   std::vector<TriangleRun> _triangleRuns;  // in the order of the tree
-  const Vector3* _positions;
-  BoxTree _tree;
+  const Vector3* _vertexPositions;
+  BoxTree _boxTree;
   std::weak_ptr<Mesh> _mesh;
   std::uint32_t _meshVersion;
 };

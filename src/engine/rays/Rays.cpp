@@ -50,9 +50,9 @@ class RayCaster {
         collider.FindHit(_localOrigin + _localDirection * startMetres, _localDirection, maximumMetres - startMetres);
     if (!localHit) return false;  // the most frequent case, so the slower checks come later
     const float distanceMetres = startMetres + localHit->Distance;
-    const Ref<Collider> target = const_cast<Collider*>(&collider);  // empty if destroyed
-    if (!target || !collider.IsActiveAndEnabled()) return false;
-    hit = {target, _ray.PointAt(distanceMetres), _localFrame->NormalToWorld(localHit->Normal), distanceMetres,
+    const Ref<Collider> hitCollider = const_cast<Collider*>(&collider);  // empty if destroyed
+    if (!hitCollider || !collider.IsActiveAndEnabled()) return false;
+    hit = {hitCollider, _ray.PointAt(distanceMetres), _localFrame->NormalToWorld(localHit->Normal), distanceMetres,
            localHit->Triangle};
     return true;
   }
@@ -87,23 +87,23 @@ bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayH
 
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
   hit = {};
-  float limit = maximumMetres;
-  RayCaster caster(ray);
-  ColliderTree::OfScene().VisitAlongRay(ray, limit, [&](const Collider& collider) {
+  float distanceLimit = maximumMetres;
+  RayCaster rayCaster(ray);
+  ColliderTree::OfScene().VisitAlongRay(ray, distanceLimit, [&](const Collider& collider) {
     RayHit candidateHit;
-    if (!IsOnLayers(collider, layerMask) || !caster.Cast(collider, limit, candidateHit)) return;
+    if (!IsOnLayers(collider, layerMask) || !rayCaster.Cast(collider, distanceLimit, candidateHit)) return;
     hit = candidateHit;
-    limit = candidateHit.DistanceMetres;
+    distanceLimit = candidateHit.DistanceMetres;
   });
   return static_cast<bool>(hit.Target);
 }
 
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask) {
   std::vector<RayHit> hits;
-  RayCaster caster(ray);
+  RayCaster rayCaster(ray);
   ColliderTree::OfScene().VisitAlongRay(ray, maximumMetres, [&](const Collider& collider) {
     RayHit hit;
-    if (IsOnLayers(collider, layerMask) && caster.Cast(collider, maximumMetres, hit)) hits.push_back(hit);
+    if (IsOnLayers(collider, layerMask) && rayCaster.Cast(collider, maximumMetres, hit)) hits.push_back(hit);
   });
   std::sort(hits.begin(), hits.end(),
             [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
@@ -116,9 +116,9 @@ std::vector<Ref<Collider>> OverlapBox(const Vector3& centre, const Vector3& half
   boxToWorld[3] = Vector4(centre, 1);
   std::vector<Ref<Collider>> foundColliders;
   ColliderTree::OfScene().VisitInArea(Bounds{-halfSize, halfSize}.Transformed(boxToWorld), [&](Collider& collider) {
-    const Ref<Collider> target(&collider);
-    if (target && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize))
-      foundColliders.push_back(target);
+    const Ref<Collider> colliderInBox(&collider);
+    if (colliderInBox && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize))
+      foundColliders.push_back(colliderInBox);
   });
   return foundColliders;
 }

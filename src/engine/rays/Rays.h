@@ -16,7 +16,7 @@ struct RayHit {
   Vector3 Point{0};
   Vector3 Normal{0};
   float DistanceMetres = 0;
-  int Triangle = -1;  // index of the hit triangle in the mesh; -1 if the target is not a MeshCollider
+  int Triangle = -1;  // index of the hit triangle in the mesh; -1 if the collider is not a MeshCollider
 };
 
 // Some shaders hide everything on one side of this plane: the side that the normal points away from. If a ray starts on

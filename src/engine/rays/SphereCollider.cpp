@@ -8,10 +8,10 @@ Bounds SphereCollider::TransformedBounds(const Matrix4& localToFrame) const {
   return Bounds::FromCentre(Centre, Vector3(Radius * 2)).Transformed(localToFrame);
 }
 
-bool SphereCollider::HasNewShape() const {
-  if (Centre == _lastCentre && Radius == _lastRadius) return false;
-  _lastCentre = Centre;
-  _lastRadius = Radius;
+bool SphereCollider::DetectShapeChange() const {
+  if (Centre == _lastCheckedCentre && Radius == _lastCheckedRadius) return false;
+  _lastCheckedCentre = Centre;
+  _lastCheckedRadius = Radius;
   return true;
 }
 

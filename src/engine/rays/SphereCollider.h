@@ -15,11 +15,11 @@ class SphereCollider : public Collider {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasNewShape() const override;
+  bool DetectShapeChange() const override;
 
  private:
-  mutable Vector3 _lastCentre{0};
-  mutable float _lastRadius = 0;
+  mutable Vector3 _lastCheckedCentre{0};
+  mutable float _lastCheckedRadius = 0;
 };
 
 }  // namespace plom

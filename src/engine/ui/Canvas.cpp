@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 // Added to the orders of camera canvases, so that these canvases are behind every overlay.
-constexpr int CAMERA_CANVAS_ORDER = -1000000;
+constexpr int CAMERA_CANVAS_ORDER_OFFSET = -1000000;
 
 bool AcceptsPointers(const SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return false;
@@ -83,12 +83,12 @@ Canvas* Canvas::ParentCanvas() const {
 }
 
 bool Canvas::IsScreenSpace() const {
-  const Canvas* parent = ParentCanvas();
-  return parent ? parent->IsScreenSpace() : Kind != CanvasKind::World;
+  const Canvas* parentCanvas = ParentCanvas();
+  return parentCanvas ? parentCanvas->IsScreenSpace() : Kind != CanvasKind::World;
 }
 
 float Canvas::ScaleFactor() const {
-  if (const Canvas* parent = ParentCanvas()) return parent->ScaleFactor();
+  if (const Canvas* parentCanvas = ParentCanvas()) return parentCanvas->ScaleFactor();
   if (!FillsScreen() || _referenceSize.x <= 0 || _referenceSize.y <= 0) return 1;
   const Vector2 logRatios = glm::log2(ScreenSize() / _referenceSize);
   return std::exp2(glm::mix(logRatios.x, logRatios.y, _heightWeight));
@@ -113,14 +113,14 @@ void Canvas::PlaceObject() const {
 }
 
 Vector2 Canvas::ToPixels(const Vector3& worldPoint) const {
-  if (const Canvas* parent = ParentCanvas()) return parent->ToPixels(worldPoint);
+  if (const Canvas* parentCanvas = ParentCanvas()) return parentCanvas->ToPixels(worldPoint);
   const Camera* camera = FillsScreen() ? nullptr : CurrentCamera();
   return camera ? Vector2(camera->WorldToScreen(worldPoint)) : Vector2(worldPoint);
 }
 
-int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER : Order; }
+int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER_OFFSET : Order; }
 
-int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER; }
+int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER_OFFSET; }
 
 std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
   if (ParentCanvas()) return {};  // the outer canvas also returns the widgets of this canvas
@@ -150,21 +150,22 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
 }
 
 const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
-  if (Canvas* parent = ParentCanvas()) return parent->Draw();
+  if (Canvas* parentCanvas = ParentCanvas()) return parentCanvas->Draw();
   PlaceObject();
-  const auto space = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
-  const auto layer = static_cast<std::uint32_t>(Object().Layer());
+  const auto drawSpace = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
+  const auto objectLayer = static_cast<std::uint32_t>(Object().Layer());
   const bool isUpToDate = _drawing && _drawnSubtreeVersion == Object().SubtreeVersion() &&
                           _drawnPlacementVersion == Object().PlacementVersion() && _drawnScreenSize == ScreenSize() &&
-                          _drawing->DrawSpace == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
+                          _drawing->DrawSpace == drawSpace && _drawing->Order == DrawingOrder() &&
+                          _drawing->Layer == objectLayer;
   if (isUpToDate) return _drawing;
   LayOutNow(Object());
   CanvasPainter painter(FillsScreen());
   painter.Paint(Object());
   auto drawing = std::make_shared<CanvasDrawing>();
-  drawing->DrawSpace = space;
+  drawing->DrawSpace = drawSpace;
   drawing->Order = DrawingOrder();
-  drawing->Layer = layer;
+  drawing->Layer = objectLayer;
   drawing->Batches = painter.TakeBatches();
   _drawing = std::move(drawing);
   _drawnSubtreeVersion = Object().SubtreeVersion();
@@ -207,9 +208,9 @@ std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
     CanvasPainter& painter = painters.try_emplace({drawing->Order, drawing->Layer}, false).first->second;
     painter.Add(drawing->Batches, RectOf(canvas->Object()).ScreenRectangle());
   }
-  for (auto& [key, painter] : painters)
+  for (auto& [orderAndLayer, painter] : painters)
     drawings.push_back(std::make_shared<CanvasDrawing>(
-        CanvasDrawing{CanvasDrawing::Space::World, key.first, key.second, painter.TakeBatches()}));
+        CanvasDrawing{CanvasDrawing::Space::World, orderAndLayer.first, orderAndLayer.second, painter.TakeBatches()}));
   return drawings;
 }
 

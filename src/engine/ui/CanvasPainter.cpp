@@ -56,10 +56,10 @@ void CoveredArea::Add(const Rectangle& pieceArea) {
 }
 
 bool CoveredArea::Overlaps(const Rectangle& pieceArea) const {
-  for (std::size_t group = 0; group < _groupAreas.size(); ++group) {
-    if (!_groupAreas[group].Overlaps(pieceArea)) continue;
-    const std::size_t groupEnd = std::min((group + 1) * PIECES_PER_GROUP, _pieceAreas.size());
-    for (std::size_t i = group * PIECES_PER_GROUP; i < groupEnd; ++i)
+  for (std::size_t groupIndex = 0; groupIndex < _groupAreas.size(); ++groupIndex) {
+    if (!_groupAreas[groupIndex].Overlaps(pieceArea)) continue;
+    const std::size_t groupEnd = std::min((groupIndex + 1) * PIECES_PER_GROUP, _pieceAreas.size());
+    for (std::size_t i = groupIndex * PIECES_PER_GROUP; i < groupEnd; ++i)
       if (_pieceAreas[i].Overlaps(pieceArea)) return true;
   }
   return false;
@@ -74,17 +74,17 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _groupAlpha *= group->Alpha();
   const auto* graphic = object.Get<Graphic>();
   const auto* mask = object.Get<Mask>();
-  const bool isMasking = mask && mask->IsEnabled();
+  const bool isMaskEnabled = mask && mask->IsEnabled();
   const bool isObjectVisible = _groupAlpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
   if (isObjectVisible) {
-    if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage) && MayBeVisible(*graphic))
+    if (graphic && graphic->IsEnabled() && (!isMaskEnabled || mask->ShowsOwnImage) && MayBeVisible(*graphic))
       PaintGraphic(*graphic);
-    const Graphic* maskShape = isMasking && mask->UsesImageShape ? graphic : nullptr;
-    const bool needsMaskBatches = isMasking && (maskShape || !_isOverlay);
+    const Graphic* maskShape = isMaskEnabled && mask->UsesImageShape ? graphic : nullptr;
+    const bool needsMaskBatches = isMaskEnabled && (maskShape || !_isOverlay);
     if (needsMaskBatches) {
       PaintMask(object, maskShape, CanvasShader::Mask);
       ++_maskDepth;
-    } else if (isMasking) {
+    } else if (isMaskEnabled) {
       const Rectangle area = RectOf(object).ScreenRectangle();
       const Vector4 maskClip(area.Minimum, area.Size());
       _clipPixels = _clipPixels ? Intersection(*_clipPixels, maskClip) : maskClip;

@@ -53,20 +53,20 @@ void Dropdown::Open() {
   const float borderWidth = std::max(1.0f, std::round(pixelsPerUnit));
   auto& listBorder = AddImage(*_optionList, "Edge", BORDER_COLOUR);
   RectOf(listBorder.Object()).PlaceAtAnchor({0, 0}, listSize + 2 * borderWidth, listLowerLeft - borderWidth);
-  auto& scroll = AddScrollView(*_optionList, "Options");
-  RectOf(scroll.Object()).PlaceAtAnchor({0, 0}, listSize, listLowerLeft);
+  auto& scrollView = AddScrollView(*_optionList, "Options");
+  RectOf(scrollView.Object()).PlaceAtAnchor({0, 0}, listSize, listLowerLeft);
   const float captionMargin =
       Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : listGap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
     auto& row =
-        AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
+        AddButton(scrollView.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
     row.Object().Get<ImageGraphic>()->SetSprite({});
     row.Object().Get<ImageGraphic>()->SetTint(i == _value ? SELECTED_COLOUR : WHITE);
     auto* rowText = row.Object().GetInChildren<TextGraphic>();
-    TextFormat format = Caption ? Caption->Format() : rowText->Format();
-    format.Size *= pixelsPerUnit;
-    format.Tint = TEXT_COLOUR;
-    rowText->SetFormat(format);
+    TextFormat rowFormat = Caption ? Caption->Format() : rowText->Format();
+    rowFormat.Size *= pixelsPerUnit;
+    rowFormat.Tint = TEXT_COLOUR;
+    rowText->SetFormat(rowFormat);
     RectOf(rowText->Object()).FillParent(captionMargin, 0, captionMargin, 0);
     row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, rowHeight};
     row.Clicked.AddListener(this, [this, i] {

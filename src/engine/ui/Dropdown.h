@@ -33,7 +33,7 @@ class Dropdown : public Selectable {
 
  private:
   std::vector<std::string> _options;
-  int _value = 0;
+  int _value = 0;  // index of the chosen option
   Ref<SceneObject> _optionList;
   Vector2 _screenSizeWhenOpened{0};
 };

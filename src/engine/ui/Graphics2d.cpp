@@ -69,10 +69,10 @@ bool Graphic::IsHitAt(const Vector2& localPoint) const {
 
 void Graphic::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& graphic = static_cast<Graphic&>(copy);
-  graphic.IsHittable = IsHittable;
-  graphic._tint = _tint;
-  graphic._customMaterial = _customMaterial;
+  auto& graphicCopy = static_cast<Graphic&>(copy);
+  graphicCopy.IsHittable = IsHittable;
+  graphicCopy._tint = _tint;
+  graphicCopy._customMaterial = _customMaterial;
 }
 
 void CanvasGroup::SetAlpha(float alpha) {
@@ -83,10 +83,10 @@ void CanvasGroup::SetAlpha(float alpha) {
 
 void CanvasGroup::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& group = static_cast<CanvasGroup&>(copy);
-  group.Interactable = Interactable;
-  group.BlocksPointers = BlocksPointers;
-  group._alpha = _alpha;
+  auto& groupCopy = static_cast<CanvasGroup&>(copy);
+  groupCopy.Interactable = Interactable;
+  groupCopy.BlocksPointers = BlocksPointers;
+  groupCopy._alpha = _alpha;
 }
 
 void Mask::CopyTo(Component& copy, const CopyMap& map) const {
@@ -121,8 +121,10 @@ void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
 void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& fullArea) const {
   CanvasBatch piece;
   piece.Texture = _sprite.Image;
-  const bool isFitted = _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
-  Rectangle area = isFitted ? FitImageInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
+  const bool keepsAspectRatio =
+      _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
+  Rectangle area =
+      keepsAspectRatio ? FitImageInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
   Rectangle uv = _uvRectangle;
   switch (_fillMethod) {
     case FillMethod::Radial: PaintRadial(piece, area); break;
@@ -184,34 +186,34 @@ void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const 
 
 void ImageGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   Graphic::CopyTo(copy, map);
-  auto& image = static_cast<ImageGraphic&>(copy);
-  image._sprite = _sprite;
-  image._fillMethod = _fillMethod;
-  image._fillAmount = _fillAmount;
-  image._isFillClockwise = _isFillClockwise;
-  image._preservesAspect = _preservesAspect;
-  image._uvRectangle = _uvRectangle;
+  auto& graphicCopy = static_cast<ImageGraphic&>(copy);
+  graphicCopy._sprite = _sprite;
+  graphicCopy._fillMethod = _fillMethod;
+  graphicCopy._fillAmount = _fillAmount;
+  graphicCopy._isFillClockwise = _isFillClockwise;
+  graphicCopy._preservesAspect = _preservesAspect;
+  graphicCopy._uvRectangle = _uvRectangle;
 }
 
 void TextGraphic::SetText(std::string text) {
   if (text == _text) return;
   _text = std::move(text);
-  _layoutSize = _preferredSize = Vector2(-1);
+  _textLayoutSize = _preferredSize = Vector2(-1);
   Invalidate();
 }
 
 void TextGraphic::SetFormat(TextFormat format) {
-  _format = std::move(format);
-  _layoutSize = _preferredSize = Vector2(-1);
+  _textFormat = std::move(format);
+  _textLayoutSize = _preferredSize = Vector2(-1);
   Invalidate();
 }
 
 const TextLayout& TextGraphic::Layout(const Vector2& size) const {
-  if (size != _layoutSize) {
-    _layout = LayOutText(_text, _format, size);
-    _layoutSize = size;
+  if (size != _textLayoutSize) {
+    _textLayout = LayOutText(_text, _textFormat, size);
+    _textLayoutSize = size;
   }
-  return _layout;
+  return _textLayout;
 }
 
 void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const {
@@ -231,17 +233,17 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
 }
 
 Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
-  const Vector2 margin = glm::max(Layout(area.Size()).Size - area.Size(), Vector2(0)) + _format.Size;
+  const Vector2 margin = glm::max(Layout(area.Size()).Size - area.Size(), Vector2(0)) + _textFormat.Size;
   return {area.Minimum - margin, area.Maximum + margin};
 }
 
 Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
-  const float wrapWidth = _format.Wrap && rect ? rect->Size().x : 0;
+  const float wrapWidth = _textFormat.Wrap && rect ? rect->Size().x : 0;
   if (_preferredSize.x >= 0 && wrapWidth == _widthForPreferredSize) return _preferredSize;
-  const Vector2 sizeInOneLine = MeasureText(_text, _format, 0);
+  const Vector2 sizeInOneLine = MeasureText(_text, _textFormat, 0);
   _preferredSize = {sizeInOneLine.x, wrapWidth > 0 && wrapWidth < sizeInOneLine.x
-                                         ? MeasureText(_text, _format, wrapWidth).y
+                                         ? MeasureText(_text, _textFormat, wrapWidth).y
                                          : sizeInOneLine.y};
   _widthForPreferredSize = wrapWidth;
   return _preferredSize;
@@ -250,7 +252,7 @@ Vector2 TextGraphic::PreferredSize() const {
 void TextGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   Graphic::CopyTo(copy, map);
   static_cast<TextGraphic&>(copy)._text = _text;
-  static_cast<TextGraphic&>(copy)._format = _format;
+  static_cast<TextGraphic&>(copy)._textFormat = _textFormat;
 }
 
 void MeshGraphic::SetTriangles(std::vector<CanvasVertex> vertices, std::vector<std::uint32_t> indices,
@@ -282,11 +284,11 @@ bool MeshGraphic::IsHitAt(const Vector2& localPoint) const {
 
 void MeshGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   Graphic::CopyTo(copy, map);
-  auto& mesh = static_cast<MeshGraphic&>(copy);
-  mesh.HitTest = HitTest;
-  mesh._vertices = _vertices;
-  mesh._indices = _indices;
-  mesh._image = _image;
+  auto& graphicCopy = static_cast<MeshGraphic&>(copy);
+  graphicCopy.HitTest = HitTest;
+  graphicCopy._vertices = _vertices;
+  graphicCopy._indices = _indices;
+  graphicCopy._image = _image;
 }
 
 }  // namespace plom

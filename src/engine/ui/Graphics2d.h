@@ -107,7 +107,7 @@ class TextGraphic : public Graphic {
  public:
   const std::string& Text() const { return _text; }
   void SetText(std::string text);
-  const TextFormat& Format() const { return _format; }
+  const TextFormat& Format() const { return _textFormat; }
   void SetFormat(TextFormat format);
   // Returns the layout of the text in a rectangle of this size. The layout is cached until the text, the format or the
   // size changes.
@@ -120,9 +120,9 @@ class TextGraphic : public Graphic {
 
  private:
   std::string _text;
-  TextFormat _format;
-  mutable TextLayout _layout;
-  mutable Vector2 _layoutSize{-1};
+  TextFormat _textFormat;
+  mutable TextLayout _textLayout;
+  mutable Vector2 _textLayoutSize{-1};
   mutable Vector2 _preferredSize{-1};
   mutable float _widthForPreferredSize = 0;
 };

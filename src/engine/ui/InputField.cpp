@@ -73,11 +73,12 @@ std::size_t InputField::CaretIndexAt(const PointerEvent& pointer) const {
   const Vector2 pointInText =
       Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - textRect.LocalRectangle().Minimum;
   const auto& carets = TextArea->Layout(textRect.Size()).Carets;
-  const auto distanceTo = [&](const Vector2& caret) {
+  const auto distanceToCaret = [&](const Vector2& caret) {
     return std::abs(caret.x - pointInText.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - pointInText.y);
   };
-  const auto nearestCaret = std::min_element(
-      carets.begin(), carets.end(), [&](const Vector2& a, const Vector2& b) { return distanceTo(a) < distanceTo(b); });
+  const auto nearestCaret = std::min_element(carets.begin(), carets.end(), [&](const Vector2& a, const Vector2& b) {
+    return distanceToCaret(a) < distanceToCaret(b);
+  });
   return static_cast<std::size_t>(nearestCaret - carets.begin());
 }
 

@@ -8,9 +8,9 @@ namespace {
 std::vector<SceneObject*> ChildrenInLayout(const SceneObject& object) {
   std::vector<SceneObject*> children;
   for (SceneObject* child : object.Children()) {
-    const auto* element = child->Get<LayoutElement>();
+    const auto* layoutElement = child->Get<LayoutElement>();
     if (child->IsActiveSelf() && !child->IsBeingDestroyed() && child->Get<RectTransform>() &&
-        !(element && element->IsIgnored))
+        !(layoutElement && layoutElement->IsIgnored))
       children.push_back(child);
   }
   return children;
@@ -35,47 +35,48 @@ Vector2 AlignmentRatio(TextAlignment alignment) {
 }  // namespace
 
 Vector2 PreferredSizeOf(const SceneObject& object) {
-  const auto* element = object.Get<LayoutElement>();
+  const auto* layoutElement = object.Get<LayoutElement>();
   const auto* layout = object.Get<Layout>();
   const auto* graphic = object.Get<Graphic>();
   const auto* rect = object.Get<RectTransform>();
-  const bool hasPreferredSize = element && element->PreferredSize.x >= 0 && element->PreferredSize.y >= 0;
+  const bool hasPreferredSize =
+      layoutElement && layoutElement->PreferredSize.x >= 0 && layoutElement->PreferredSize.y >= 0;
   const Vector2 contentSize = hasPreferredSize ? Vector2(-1)
                               : layout         ? layout->PreferredSize()
                               : graphic        ? graphic->PreferredSize()
                                                : Vector2(-1);
-  Vector2 size(0);
+  Vector2 preferredSize(0);
   for (int axis = 0; axis < 2; ++axis) {
-    const float preferredLength = element ? element->PreferredSize[axis] : -1;
-    size[axis] = preferredLength >= 0     ? preferredLength
-                 : contentSize[axis] >= 0 ? contentSize[axis]
-                 : rect                   ? rect->SizeBeforeLayout()[axis]
-                                          : 0;
-    if (element) size[axis] = std::max(size[axis], element->MinimumSize[axis]);
+    const float preferredLength = layoutElement ? layoutElement->PreferredSize[axis] : -1;
+    preferredSize[axis] = preferredLength >= 0     ? preferredLength
+                          : contentSize[axis] >= 0 ? contentSize[axis]
+                          : rect                   ? rect->SizeBeforeLayout()[axis]
+                                                   : 0;
+    if (layoutElement) preferredSize[axis] = std::max(preferredSize[axis], layoutElement->MinimumSize[axis]);
   }
-  return size;
+  return preferredSize;
 }
 
 void LayoutElement::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& element = static_cast<LayoutElement&>(copy);
-  element.MinimumSize = MinimumSize;
-  element.PreferredSize = PreferredSize;
-  element.FlexibleSize = FlexibleSize;
-  element.IsIgnored = IsIgnored;
+  auto& layoutElement = static_cast<LayoutElement&>(copy);
+  layoutElement.MinimumSize = MinimumSize;
+  layoutElement.PreferredSize = PreferredSize;
+  layoutElement.FlexibleSize = FlexibleSize;
+  layoutElement.IsIgnored = IsIgnored;
 }
 
 Vector2 ListLayout::PreferredSize() const {
   const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
-  Vector2 size(0);
+  Vector2 contentSize(0);
   const auto children = ChildrenInLayout(Object());
   for (const SceneObject* child : children) {
     const Vector2 preferredSize = PreferredSizeOf(*child);
-    size[mainAxis] += preferredSize[mainAxis];
-    size[crossAxis] = std::max(size[crossAxis], preferredSize[crossAxis]);
+    contentSize[mainAxis] += preferredSize[mainAxis];
+    contentSize[crossAxis] = std::max(contentSize[crossAxis], preferredSize[crossAxis]);
   }
-  if (!children.empty()) size[mainAxis] += Spacing * static_cast<float>(children.size() - 1);
-  return size + InnerPadding.Total();
+  if (!children.empty()) contentSize[mainAxis] += Spacing * static_cast<float>(children.size() - 1);
+  return contentSize + InnerPadding.Total();
 }
 
 void ListLayout::PlaceChildren() const {
@@ -89,8 +90,8 @@ void ListLayout::PlaceChildren() const {
   float usedLength = totalSpacing;
   float totalFlexibility = 0;
   const auto flexibilityOf = [&](const SceneObject& child) {
-    const auto* element = child.Get<LayoutElement>();
-    return std::max(element ? element->FlexibleSize[mainAxis] : 0, expandsAxis[mainAxis] ? 1.0f : 0.0f);
+    const auto* layoutElement = child.Get<LayoutElement>();
+    return std::max(layoutElement ? layoutElement->FlexibleSize[mainAxis] : 0, expandsAxis[mainAxis] ? 1.0f : 0.0f);
   };
   for (SceneObject* child : children) {
     const Vector2 currentSize = RectOf(*child).Size();
@@ -106,32 +107,32 @@ void ListLayout::PlaceChildren() const {
     totalFlexibility += flexibilityOf(*child);
   }
   const float remainingLength = availableSize[mainAxis] - usedLength;
-  const Vector2 alignment = AlignmentRatio(ChildAlignment);
-  float childOffset = totalFlexibility > 0 ? 0 : std::max(remainingLength, 0.0f) * alignment[mainAxis];
+  const Vector2 alignmentRatio = AlignmentRatio(ChildAlignment);
+  float childOffset = totalFlexibility > 0 ? 0 : std::max(remainingLength, 0.0f) * alignmentRatio[mainAxis];
   for (std::size_t i = 0; i < children.size(); ++i) {
     if (totalFlexibility > 0 && remainingLength > 0)
       childSizes[i][mainAxis] += remainingLength * flexibilityOf(*children[i]) / totalFlexibility;
     if (remainingLength < 0 && controlsAxis[mainAxis] && usedLength > totalSpacing)
       childSizes[i][mainAxis] *= std::max(0.0f, (availableSize[mainAxis] - totalSpacing) / (usedLength - totalSpacing));
-    Vector2 position(InnerPadding.Left, InnerPadding.Top);
-    position[mainAxis] += childOffset;
-    position[crossAxis] += (availableSize[crossAxis] - childSizes[i][crossAxis]) * alignment[crossAxis];
-    PlaceChild(*children[i], position, childSizes[i]);
+    Vector2 childPosition(InnerPadding.Left, InnerPadding.Top);
+    childPosition[mainAxis] += childOffset;
+    childPosition[crossAxis] += (availableSize[crossAxis] - childSizes[i][crossAxis]) * alignmentRatio[crossAxis];
+    PlaceChild(*children[i], childPosition, childSizes[i]);
     childOffset += childSizes[i][mainAxis] + Spacing;
   }
 }
 
 void ListLayout::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& list = static_cast<ListLayout&>(copy);
-  list.InnerPadding = InnerPadding;
-  list.ChildAlignment = ChildAlignment;
-  list.IsVertical = IsVertical;
-  list.Spacing = Spacing;
-  list.ControlsWidth = ControlsWidth;
-  list.ControlsHeight = ControlsHeight;
-  list.ExpandsWidth = ExpandsWidth;
-  list.ExpandsHeight = ExpandsHeight;
+  auto& layoutCopy = static_cast<ListLayout&>(copy);
+  layoutCopy.InnerPadding = InnerPadding;
+  layoutCopy.ChildAlignment = ChildAlignment;
+  layoutCopy.IsVertical = IsVertical;
+  layoutCopy.Spacing = Spacing;
+  layoutCopy.ControlsWidth = ControlsWidth;
+  layoutCopy.ControlsHeight = ControlsHeight;
+  layoutCopy.ExpandsWidth = ExpandsWidth;
+  layoutCopy.ExpandsHeight = ExpandsHeight;
 }
 
 int GridLayout::ColumnCountFor(float width) const {
@@ -148,16 +149,16 @@ Vector2 GridLayout::PreferredSize() const {
 }
 
 void GridLayout::PlaceChildren() const {
-  const Vector2 size = Object().Get<RectTransform>()->Size();
-  const int columnCount = ColumnCountFor(size.x);
+  const Vector2 gridSize = Object().Get<RectTransform>()->Size();
+  const int columnCount = ColumnCountFor(gridSize.x);
   const auto children = ChildrenInLayout(Object());
   Vector2 cellSize = CellSize;
   if (StretchesCells)
-    cellSize.x = (size.x - InnerPadding.Total().x + Spacing.x) / static_cast<float>(columnCount) - Spacing.x;
+    cellSize.x = (gridSize.x - InnerPadding.Total().x + Spacing.x) / static_cast<float>(columnCount) - Spacing.x;
   const int usedColumnCount = std::min(columnCount, static_cast<int>(children.size()));
   const float usedWidth = static_cast<float>(usedColumnCount) * (cellSize.x + Spacing.x) - Spacing.x;
   const float firstColumnX =
-      InnerPadding.Left + (size.x - InnerPadding.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
+      InnerPadding.Left + (gridSize.x - InnerPadding.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
     PlaceChild(
         *children[static_cast<std::size_t>(i)],
@@ -167,13 +168,13 @@ void GridLayout::PlaceChildren() const {
 
 void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& grid = static_cast<GridLayout&>(copy);
-  grid.InnerPadding = InnerPadding;
-  grid.ChildAlignment = ChildAlignment;
-  grid.CellSize = CellSize;
-  grid.Spacing = Spacing;
-  grid.Columns = Columns;
-  grid.StretchesCells = StretchesCells;
+  auto& layoutCopy = static_cast<GridLayout&>(copy);
+  layoutCopy.InnerPadding = InnerPadding;
+  layoutCopy.ChildAlignment = ChildAlignment;
+  layoutCopy.CellSize = CellSize;
+  layoutCopy.Spacing = Spacing;
+  layoutCopy.Columns = Columns;
+  layoutCopy.StretchesCells = StretchesCells;
 }
 
 Vector2 TextRowLayout::PreferredSize() const {
@@ -198,9 +199,9 @@ void LayOutNow(SceneObject& object) {
   const std::function<void(SceneObject&)> layOut = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;
     const auto* layout = node.Get<Layout>();
-    const bool hasLayout = layout && layout->IsEnabled() && node.Get<RectTransform>();
-    if (hasLayout) layout->PlaceChildren();
-    const std::uint32_t versionBefore = node.SubtreeVersion();
+    const bool hasEnabledLayout = layout && layout->IsEnabled() && node.Get<RectTransform>();
+    if (hasEnabledLayout) layout->PlaceChildren();
+    const std::uint32_t versionBeforeChildren = node.SubtreeVersion();
     for (SceneObject* child : std::vector(node.Children())) layOut(*child);
     const auto* fitter = node.Get<ContentFitter>();
     if (!fitter || !fitter->IsEnabled()) return;
@@ -210,11 +211,11 @@ void LayOutNow(SceneObject& object) {
     const Vector2 sizeDelta(fitter->FitsWidth ? preferredSize.x - sizeFromAnchors.x : rect.SizeDelta().x,
                             fitter->FitsHeight ? preferredSize.y - sizeFromAnchors.y : rect.SizeDelta().y);
     if (sizeDelta != rect.SizeDelta()) rect.SetSizeByLayout(sizeDelta);
-    if (hasLayout && node.SubtreeVersion() != versionBefore) layout->PlaceChildren();
+    if (hasEnabledLayout && node.SubtreeVersion() != versionBeforeChildren) layout->PlaceChildren();
   };
-  const std::uint32_t versionBefore = object.SubtreeVersion();
+  const std::uint32_t versionBeforeLayout = object.SubtreeVersion();
   layOut(object);
-  if (object.SubtreeVersion() != versionBefore) layOut(object);
+  if (object.SubtreeVersion() != versionBeforeLayout) layOut(object);
 }
 
 }  // namespace plom

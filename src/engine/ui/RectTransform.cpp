@@ -70,8 +70,8 @@ const RectTransform* RectTransform::ParentRect() const {
 Vector2 RectTransform::Size() const {
   if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return canvas->SizeInUnits();
   if (_anchorMin == _anchorMax) return _sizeDelta;
-  const RectTransform* parent = ParentRect();
-  return (parent ? parent->Size() : Vector2(0)) * (_anchorMax - _anchorMin) + _sizeDelta;
+  const RectTransform* parentRect = ParentRect();
+  return (parentRect ? parentRect->Size() : Vector2(0)) * (_anchorMax - _anchorMin) + _sizeDelta;
 }
 
 Rectangle RectTransform::LocalRectangle() const {
@@ -86,46 +86,46 @@ Vector2 RectTransform::AnchorPoint(const RectTransform& parent) const {
 
 // Sets x and y of the object from the rectangle. Its z, rotation and scale stay as they are.
 void RectTransform::PlaceObject() const {
-  const RectTransform* parent = ParentRect();
-  if (!parent) return;
-  const Vector2 anchor = AnchorPoint(*parent);
-  if (_anchorAtLastPlacement == anchor) return;
-  _anchorAtLastPlacement = anchor;
+  const RectTransform* parentRect = ParentRect();
+  if (!parentRect) return;
+  const Vector2 anchorPoint = AnchorPoint(*parentRect);
+  if (_anchorAtLastPlacement == anchorPoint) return;
+  _anchorAtLastPlacement = anchorPoint;
   _isPlacingObject = true;
-  Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
+  Object().SetLocalPosition(Vector3(anchorPoint + _anchoredPosition, Object().LocalPosition().z));
   _isPlacingObject = false;
 }
 
 void RectTransform::OnObjectPlaced() {
   if (_isPlacingObject) return;
   if (const auto* canvas = Object().Get<Canvas>(); canvas && canvas->FillsScreen()) return;
-  const RectTransform* parent = ParentRect();
-  const Vector2 anchor = parent ? AnchorPoint(*parent) : Vector2(0);
-  _anchoredPosition = Vector2(Object().LocalPosition()) - anchor;
-  _anchorAtLastPlacement = anchor;
+  const RectTransform* parentRect = ParentRect();
+  const Vector2 anchorPoint = parentRect ? AnchorPoint(*parentRect) : Vector2(0);
+  _anchoredPosition = Vector2(Object().LocalPosition()) - anchorPoint;
+  _anchorAtLastPlacement = anchorPoint;
 }
 
 void RectTransform::PlaceWithParents() const {
-  if (const RectTransform* parent = ParentRect()) parent->PlaceWithParents();
+  if (const RectTransform* parentRect = ParentRect()) parentRect->PlaceWithParents();
   if (const auto* canvas = Object().Get<Canvas>()) canvas->PlaceObject();
   PlaceObject();
 }
 
 std::array<Vector3, 4> RectTransform::WorldCorners() const {
   PlaceWithParents();
-  const Rectangle area = LocalRectangle();
-  return {Object().ToWorld({area.Minimum, 0}), Object().ToWorld({area.Minimum.x, area.Maximum.y, 0}),
-          Object().ToWorld({area.Maximum, 0}), Object().ToWorld({area.Maximum.x, area.Minimum.y, 0})};
+  const Rectangle localArea = LocalRectangle();
+  return {Object().ToWorld({localArea.Minimum, 0}), Object().ToWorld({localArea.Minimum.x, localArea.Maximum.y, 0}),
+          Object().ToWorld({localArea.Maximum, 0}), Object().ToWorld({localArea.Maximum.x, localArea.Minimum.y, 0})};
 }
 
 Rectangle RectTransform::ScreenRectangle() const {
   const Canvas* canvas = CanvasOf(Object());
-  Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
+  Rectangle screenArea{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
   for (const Vector3& corner : WorldCorners()) {
     const Vector2 pixel = canvas ? canvas->ToPixels(corner) : Vector2(corner);
-    area = {glm::min(area.Minimum, pixel), glm::max(area.Maximum, pixel)};
+    screenArea = {glm::min(screenArea.Minimum, pixel), glm::max(screenArea.Maximum, pixel)};
   }
-  return area;
+  return screenArea;
 }
 
 // Updates the children's positions, which depend on the size of this rectangle.

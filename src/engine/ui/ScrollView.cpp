@@ -61,11 +61,11 @@ void ScrollView::MoveContent(const Vector2& offset) {
 void ScrollView::ScrollByDrag() {
   const Canvas* canvas = CanvasOf(Object());
   if (!canvas || !Content || !Viewport) return;
-  const Vector2 movement = DeltaPixels / canvas->ScaleFactor();
+  const Vector2 dragMovement = DeltaPixels / canvas->ScaleFactor();
   const Vector2 overshoot = glm::abs(Overshoot());
-  MoveContent(movement * Vector2(overshoot.x > 0 ? OVERSCROLL_RATIO : 1, overshoot.y > 0 ? OVERSCROLL_RATIO : 1));
+  MoveContent(dragMovement * Vector2(overshoot.x > 0 ? OVERSCROLL_RATIO : 1, overshoot.y > 0 ? OVERSCROLL_RATIO : 1));
   const auto frameSeconds = static_cast<float>(std::max(CurrentClock().FrameDelta(), 0.001));
-  _velocity = glm::mix(_velocity, movement / frameSeconds, 0.5f);
+  _velocity = glm::mix(_velocity, dragMovement / frameSeconds, 0.5f);
   _wasDragged = true;
 }
 
@@ -123,22 +123,22 @@ void ScrollView::ScrollTo(const RectTransform& entry) {
 
 void ScrollView::UpdateScrollbars() {
   if (!HorizontalScrollbar && !VerticalScrollbar) return;
-  const Vector2 position = NormalisedPosition();
+  const Vector2 scrollPosition = NormalisedPosition();
   const Vector2 visibleRatio = Viewport->Size() / glm::max(Content->Size(), Vector2(1));
-  if (HorizontalScrollbar) HorizontalScrollbar->Show(position.x, visibleRatio.x);
-  if (VerticalScrollbar) VerticalScrollbar->Show(position.y, visibleRatio.y);
+  if (HorizontalScrollbar) HorizontalScrollbar->Show(scrollPosition.x, visibleRatio.x);
+  if (VerticalScrollbar) VerticalScrollbar->Show(scrollPosition.y, visibleRatio.y);
 }
 
 void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
   TransformGesture::CopyTo(copy, map);
-  auto& scroll = static_cast<ScrollView&>(copy);
-  scroll.Viewport = map.Find(Viewport);
-  scroll.Content = map.Find(Content);
-  scroll.Horizontal = Horizontal;
-  scroll.Vertical = Vertical;
-  scroll.HasInertia = HasInertia;
-  scroll.HorizontalScrollbar = map.Find(HorizontalScrollbar);
-  scroll.VerticalScrollbar = map.Find(VerticalScrollbar);
+  auto& scrollView = static_cast<ScrollView&>(copy);
+  scrollView.Viewport = map.Find(Viewport);
+  scrollView.Content = map.Find(Content);
+  scrollView.Horizontal = Horizontal;
+  scrollView.Vertical = Vertical;
+  scrollView.HasInertia = HasInertia;
+  scrollView.HorizontalScrollbar = map.Find(HorizontalScrollbar);
+  scrollView.VerticalScrollbar = map.Find(VerticalScrollbar);
 }
 
 }  // namespace plom

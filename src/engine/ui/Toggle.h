@@ -32,7 +32,7 @@ class Toggle : public Selectable {
   void UpdateCheckmark();
 
   bool _isOn = false;
-  Ref<ToggleGroup> _group;
+  Ref<ToggleGroup> _toggleGroup;
 };
 
 class ToggleGroup : public Component {

@@ -61,22 +61,22 @@ ImageGraphic& AddImage(SceneObject& parent, std::string name, Colour tint, Textu
 }
 
 TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, TextFormat format) {
-  auto& graphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
-  graphic.SetFormat(std::move(format));
-  graphic.SetText(std::move(text));
-  graphic.IsHittable = false;
-  return graphic;
+  auto& textGraphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
+  textGraphic.SetFormat(std::move(format));
+  textGraphic.SetText(std::move(text));
+  textGraphic.IsHittable = false;
+  return textGraphic;
 }
 
 Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
-  auto& image = AddImage(parent, std::move(name), ACCENT_COLOUR);
-  image.SetSprite(RoundedSprite());
-  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  auto& text = AddText(image.Object(), "Text", std::move(caption),
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(text.Object()).FillParent(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
-  image.Object().Add<TextRowLayout>().Text = &text;
-  return image.Object().Add<Button>();
+  auto& background = AddImage(parent, std::move(name), ACCENT_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& textGraphic = AddText(background.Object(), "Text", std::move(caption),
+                              {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  RectOf(textGraphic.Object()).FillParent(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
+  background.Object().Add<TextRowLayout>().Text = &textGraphic;
+  return background.Object().Add<Button>();
 }
 
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
@@ -87,9 +87,9 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   box.SetSprite(RoundedSprite(5));
   RectOf(box.Object()).PlaceAtAnchor({0, 0.5f}, {26, 26});
   MeshGraphic& checkmark = AddCheckmark(box.Object());
-  auto& text = AddText(object, "Text", std::move(caption),
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-  RectOf(text.Object()).FillParent(26 + TEXT_MARGIN, 0, 0, 0);
+  auto& textGraphic = AddText(object, "Text", std::move(caption),
+                              {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+  RectOf(textGraphic.Object()).FillParent(26 + TEXT_MARGIN, 0, 0, 0);
   auto& toggle = object.Add<Toggle>();
   toggle.TintedGraphic = &box;
   toggle.Checkmark = &checkmark;
@@ -126,51 +126,51 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
 }
 
 Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options) {
-  auto& field = AddImage(parent, std::move(name), FIELD_COLOUR);
-  field.SetSprite(RoundedSprite());
-  RectOf(field.Object()).SetSizeDelta(WIDGET_SIZE);
-  auto& text = AddText(field.Object(), "Caption", "",
-                       {.Size = WIDGET_TEXT_SIZE,
-                        .Alignment = TextAlignment::Left,
-                        .Tint = TEXT_COLOUR,
-                        .Wrap = false,
-                        .Overflow = TextFormat::TextOverflow::Ellipsis});
-  RectOf(text.Object()).FillParent(TEXT_MARGIN, 0, 36, 0);
-  auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
+  auto& background = AddImage(parent, std::move(name), FIELD_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& textGraphic = AddText(background.Object(), "Caption", "",
+                              {.Size = WIDGET_TEXT_SIZE,
+                               .Alignment = TextAlignment::Left,
+                               .Tint = TEXT_COLOUR,
+                               .Wrap = false,
+                               .Overflow = TextFormat::TextOverflow::Ellipsis});
+  RectOf(textGraphic.Object()).FillParent(TEXT_MARGIN, 0, 36, 0);
+  auto& arrow = AddRectangle(background.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
   arrow.SetTint(HINT_COLOUR);
   arrow.IsHittable = false;
   RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
-  auto& dropdown = field.Object().Add<Dropdown>();
-  dropdown.Caption = &text;
+  auto& dropdown = background.Object().Add<Dropdown>();
+  dropdown.Caption = &textGraphic;
   dropdown.RowHeight = TOUCH_TARGET_SIZE;
   dropdown.SetOptions(std::move(options));
   return dropdown;
 }
 
 InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder) {
-  auto& image = AddImage(parent, std::move(name), FIELD_COLOUR);
-  image.SetSprite(RoundedSprite());
-  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  SceneObject& textWindow = AddRectangle(image.Object(), "Window");
+  auto& background = AddImage(parent, std::move(name), FIELD_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  SceneObject& textWindow = AddRectangle(background.Object(), "Window");
   RectOf(textWindow).FillParent(TEXT_MARGIN, 4, TEXT_MARGIN, 4);
   textWindow.Add<Mask>();
-  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
-  auto& text = AddText(textWindow, "Text", "", format);
-  RectOf(text.Object()).FillParent();
-  format.Tint = HINT_COLOUR;
-  format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  auto& hint = AddText(textWindow, "Placeholder", std::move(placeholder), format);
+  TextFormat textFormat{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
+  auto& textGraphic = AddText(textWindow, "Text", "", textFormat);
+  RectOf(textGraphic.Object()).FillParent();
+  textFormat.Tint = HINT_COLOUR;
+  textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+  auto& hint = AddText(textWindow, "Placeholder", std::move(placeholder), textFormat);
   RectOf(hint.Object()).FillParent();
-  auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
+  auto& caret = AddImage(textGraphic.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
   RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret keeps this width free for the caret
-  auto& field = image.Object().Add<InputField>();
-  field.TextArea = &text;
-  field.Placeholder = &hint;
-  field.Caret = &caret;
-  field.SetTextSilently("");
-  return field;
+  auto& inputField = background.Object().Add<InputField>();
+  inputField.TextArea = &textGraphic;
+  inputField.Placeholder = &hint;
+  inputField.Caret = &caret;
+  inputField.SetTextSilently("");
+  return inputField;
 }
 
 ScrollView& AddScrollView(SceneObject& parent, std::string name) {
@@ -180,18 +180,18 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   RectOf(content).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   content.Add<ListLayout>();
   content.Add<ContentFitter>();
-  auto& scroll = background.Object().Add<ScrollView>();
-  scroll.Viewport = &RectOf(background.Object());
-  scroll.Content = &RectOf(content);
+  auto& scrollView = background.Object().Add<ScrollView>();
+  scrollView.Viewport = &RectOf(background.Object());
+  scrollView.Content = &RectOf(content);
   SceneObject& scrollbar = AddRectangle(background.Object(), "Scrollbar");
   RectOf(scrollbar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
   auto& handle = AddImage(scrollbar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
   handle.SetSprite(RoundedSprite(2));
   handle.IsHittable = false;
-  scroll.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
-  scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).FillParent();
+  scrollView.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
+  scrollView.VerticalScrollbar->Handle = &RectOf(handle.Object()).FillParent();
   handle.Object().SetActive(false);  // hidden until the list is longer than its window
-  return scroll;
+  return scrollView;
 }
 
 }  // namespace plom

@@ -27,7 +27,7 @@ class TouchGestures : public ::testing::Test {
 
 TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   std::vector<int> tapCounts;
-  const auto token = Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent& event, int count) {
+  const auto subscription = Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent& event, int count) {
     EXPECT_EQ(event.Hit.Target, Box);
     tapCounts.push_back(count);
   });
@@ -48,7 +48,7 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
 
 TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
   int lastTapCount = 0, startedDragCount = 0;
-  const auto tokens = std::vector{
+  const auto subscriptions = std::vector{
       Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int tapCount) { lastTapCount = tapCount; }),
       Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++startedDragCount; })};
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
@@ -79,12 +79,12 @@ TEST_F(TouchGestures, DragCancelsTapUnlessBothAreAllowed) {
   auto& drag = Parent->Add<TransformGesture>();
   int tapCount = 0, completedDragCount = 0;
   Vector2 movedPixels(0);
-  std::vector<GestureState> states;
-  const auto tokens = std::vector{
+  std::vector<GestureState> dragStates;
+  const auto subscriptions = std::vector{
       tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; }),
       drag.Transformed.Subscribe([&] { movedPixels += drag.DeltaPixels; }),
       drag.TransformCompleted.Subscribe([&] { ++completedDragCount; }),
-      drag.StateChanged.Subscribe([&](GestureState now, GestureState) { states.push_back(now); }),
+      drag.StateChanged.Subscribe([&](GestureState now, GestureState) { dragStates.push_back(now); }),
   };
   const auto dragOnce = [&] {
     Rig.Press(SCREEN_CENTRE);
@@ -96,8 +96,8 @@ TEST_F(TouchGestures, DragCancelsTapUnlessBothAreAllowed) {
   EXPECT_EQ(tapCount, 0);
   EXPECT_EQ(movedPixels, Vector2(0, 50));
   EXPECT_EQ(completedDragCount, 1);
-  EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
-                                 GestureState::Changed, GestureState::Ended, GestureState::Idle}));
+  EXPECT_EQ(dragStates, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
+                                     GestureState::Changed, GestureState::Ended, GestureState::Idle}));
   tap.AllowSimultaneous(drag);
   dragOnce();
   EXPECT_EQ(tapCount, 1);
@@ -110,13 +110,13 @@ TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
     auto& drag = Box->Add<TransformGesture>();
     tap.MoveToleranceMillimetres = 100;
     int startedDragCount = 0, completedDragCount = 0;
-    GestureState lastState = GestureState::Idle;
-    const auto tokens = std::vector{
+    GestureState lastDragState = GestureState::Idle;
+    const auto subscriptions = std::vector{
         tap.StateChanged.Subscribe([&](GestureState now, GestureState) {
           if (cancelMoment == 0 && now == GestureState::Cancelled) drag.Cancel();
         }),
         drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-          lastState = now;
+          lastDragState = now;
           if ((cancelMoment == 1 && now == GestureState::Began) || (cancelMoment == 2 && now == GestureState::Changed))
             drag.Cancel();
         }),
@@ -131,18 +131,18 @@ TEST_F(TouchGestures, CancelledDragReportsEndAfterStart) {
     Rig.Release(SCREEN_CENTRE + Vector2(0, 20));
     EXPECT_EQ(startedDragCount, cancelMoment < 2 ? 0 : 1) << cancelMoment;
     EXPECT_EQ(completedDragCount, startedDragCount) << cancelMoment;
-    EXPECT_EQ(lastState, GestureState::Idle) << cancelMoment;
+    EXPECT_EQ(lastDragState, GestureState::Idle) << cancelMoment;
     DestroyNow(Ref<Component>(&tap));
     DestroyNow(Ref<Component>(&drag));
   }
 }
 
 TEST_F(TouchGestures, TwoPointersRotateAndScale) {
-  auto& transform = Box->Add<TransformGesture>();
+  auto& transformGesture = Box->Add<TransformGesture>();
   float rotationDegrees = 0, totalScale = 1;
-  const auto token = transform.Transformed.Subscribe([&] {
-    rotationDegrees += transform.DeltaRotationDegrees;
-    totalScale *= transform.DeltaScale;
+  const auto subscription = transformGesture.Transformed.Subscribe([&] {
+    rotationDegrees += transformGesture.DeltaRotationDegrees;
+    totalScale *= transformGesture.DeltaScale;
   });
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(-20, 0), 0);
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(20, 0), 1);
@@ -162,7 +162,7 @@ TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
   int longPressCount = 0;
   Vector2 flickPixels(0);
   auto& flick = Box->Add<FlickGesture>();
-  const auto tokens =
+  const auto subscriptions =
       std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++longPressCount; }),
                   flick.Flicked.Subscribe([&](const Vector2& movement, double) { flickPixels = movement; })};
   Rig.Press(SCREEN_CENTRE);
@@ -185,7 +185,7 @@ TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
 TEST_F(TouchGestures, FrameRateDoesNotChangeFlickLength) {
   constexpr double PIXELS_PER_SECOND = 800, DURATION_SECONDS = 0.4;
   Vector2 flickPixels(0);
-  const auto token =
+  const auto subscription =
       Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& movement, double) { flickPixels = movement; });
   for (const double frameSeconds : {1.0 / 30, 0.045, 0.07, 0.1}) {
     const auto runFrame = [&] {
@@ -207,7 +207,7 @@ TEST_F(TouchGestures, FrameRateDoesNotChangeFlickLength) {
 
 TEST_F(TouchGestures, IgnoresFlicksShorterThanSixMillimetres) {
   int flickCount = 0;
-  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
+  const auto subscription = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     for (const auto& [millimetres, expectedFlickCount] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
@@ -222,7 +222,7 @@ TEST_F(TouchGestures, FlickCancelsTap) {
   int tapCount = 0, flickCount = 0;
   auto& tap = Box->Add<TapGesture>();
   tap.MoveToleranceMillimetres = 100;
-  const auto tokens =
+  const auto subscriptions =
       std::vector{tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; }),
                   Parent->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; })};
   Rig.Press(SCREEN_CENTRE);
@@ -234,8 +234,8 @@ TEST_F(TouchGestures, FlickCancelsTap) {
 TEST_F(TouchGestures, ScreenCentrePointerRaisesOverAndOut) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
-  const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
-                                  tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
+  const auto subscriptions = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
+                                         tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.RunFrames(2);
@@ -248,7 +248,7 @@ TEST_F(TouchGestures, ScreenCentrePointerRaisesOverAndOut) {
 
 TEST_F(TouchGestures, RecognisesTapImmediatelyAfterDrag) {
   int tapCount = 0;
-  const auto token = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
+  const auto subscription = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
   Parent->Add<TransformGesture>();
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
@@ -261,13 +261,13 @@ TEST_F(TouchGestures, ListenerCanSafelyDisableItsGesture) {
   auto& drag = Box->Add<TransformGesture>();
   auto& longPress = Parent->Add<LongPressGesture>();
   int completedDragCount = 0;
-  const auto tokens = std::vector{drag.TransformCompleted.Subscribe([&] {
-                                    ++completedDragCount;
-                                    drag.SetEnabled(false);
-                                  }),
-                                  longPress.StateChanged.Subscribe([&](GestureState now, GestureState) {
-                                    if (now == GestureState::Began) longPress.SetEnabled(false);
-                                  })};
+  const auto subscriptions = std::vector{drag.TransformCompleted.Subscribe([&] {
+                                           ++completedDragCount;
+                                           drag.SetEnabled(false);
+                                         }),
+                                         longPress.StateChanged.Subscribe([&](GestureState now, GestureState) {
+                                           if (now == GestureState::Began) longPress.SetEnabled(false);
+                                         })};
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Release(SCREEN_CENTRE + Vector2(0, 60));
@@ -280,7 +280,7 @@ TEST_F(TouchGestures, ListenerCanSafelyDisableItsGesture) {
 
 TEST_F(TouchGestures, ReleasesPointerAfterListenerThrows) {
   int tapCount = 0;
-  const auto tokens =
+  const auto subscriptions =
       std::vector{Box->Add<PointerGesture>().Released.Subscribe(
                       [](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
                   Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; })};
@@ -294,28 +294,28 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
   const auto otherBox = SceneObject::Create("other");
   otherBox->SetPosition({0, 1.2f, 3});
   otherBox->Add<BoxCollider>();
-  const Vector2 otherCentre = Vector2(Camera::Main()->WorldToScreen(otherBox->Position()));
+  const Vector2 otherBoxCentre = Vector2(Camera::Main()->WorldToScreen(otherBox->Position()));
   auto& otherBoxDrag = otherBox->Add<TransformGesture>();
   auto& boxDrag = Box->Add<TransformGesture>();
   int moveCounts = 0;  // 1 for each move of otherBox, 10 for each move of Box
-  const auto tokens = std::vector{otherBoxDrag.Transformed.Subscribe([&] { moveCounts += 1; }),
-                                  boxDrag.Transformed.Subscribe([&] { moveCounts += 10; })};
-  Rig.AddTouch(TouchPhase::Began, otherCentre, 0);
+  const auto subscriptions = std::vector{otherBoxDrag.Transformed.Subscribe([&] { moveCounts += 1; }),
+                                         boxDrag.Transformed.Subscribe([&] { moveCounts += 10; })};
+  Rig.AddTouch(TouchPhase::Began, otherBoxCentre, 0);
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 1);
   Rig.RunInputFrame();
-  Rig.AddTouch(TouchPhase::Moved, otherCentre + Vector2(20, 0), 0);
+  Rig.AddTouch(TouchPhase::Moved, otherBoxCentre + Vector2(20, 0), 0);
   Rig.RunInputFrame();
   Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(20, 0), 1);
   Rig.RunInputFrame();
   EXPECT_EQ(moveCounts, 11);
-  Rig.AddTouch(TouchPhase::Ended, otherCentre, 0);
+  Rig.AddTouch(TouchPhase::Ended, otherBoxCentre, 0);
   Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE, 1);
   Rig.RunInputFrame();
 }
 
 TEST_F(TouchGestures, TwoPointersRaiseNoFlick) {
   int flickCount = 0;
-  const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
+  const auto subscription = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flickCount; });
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 0);
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE + Vector2(50, 0), 1);
   Rig.RunInputFrame();
@@ -337,21 +337,21 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   auto& tap = innerBox->Add<TapGesture>();
   tap.AllowSimultaneous(Box->Add<TransformGesture>());
   int tapCount = 0;
-  const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
+  const auto subscription = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
   const Vector2 besideInnerBox = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
   ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, innerBox);
   ASSERT_EQ(HitsAt(besideInnerBox).front().Target, Box);
-  for (const int firstReleasedId : {0, 1}) {
+  for (const int firstReleasedPointerId : {0, 1}) {
     Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 0);
     Rig.AddTouch(TouchPhase::Began, besideInnerBox, 1);
     Rig.RunInputFrame();
     Rig.AddTouch(TouchPhase::Moved, besideInnerBox + Vector2(40, 0), 1);
     Rig.RunInputFrame();
-    for (const int pointerId : {firstReleasedId, 1 - firstReleasedId}) {
+    for (const int pointerId : {firstReleasedPointerId, 1 - firstReleasedPointerId}) {
       Rig.AddTouch(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInnerBox + Vector2(40, 0), pointerId);
       Rig.RunInputFrame();
     }
-    EXPECT_EQ(tapCount, 0) << firstReleasedId;
+    EXPECT_EQ(tapCount, 0) << firstReleasedPointerId;
   }
   Rig.Tap(SCREEN_CENTRE);
   EXPECT_EQ(tapCount, 1);
@@ -377,15 +377,15 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
 // The sum of all reported movements includes the slow start and the last frame.
 TEST_F(TouchGestures, DragReportsCompleteMovement) {
   auto& drag = Box->Add<TransformGesture>();
-  auto& pointer = Box->Add<PointerGesture>();
+  auto& pointerGesture = Box->Add<PointerGesture>();
   Vector2 transformedPixels(0), stateChangedPixels(0), movedPixels(0);
-  const auto tokens = std::vector{drag.Transformed.Subscribe([&] { transformedPixels += drag.DeltaPixels; }),
-                                  drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-                                    if (now == GestureState::Changed) stateChangedPixels += drag.DeltaPixels;
-                                  }),
-                                  pointer.Moved.Subscribe([&](const PointerEvent& event) {
-                                    movedPixels += event.Position - event.PreviousPosition;
-                                  })};
+  const auto subscriptions = std::vector{drag.Transformed.Subscribe([&] { transformedPixels += drag.DeltaPixels; }),
+                                         drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
+                                           if (now == GestureState::Changed) stateChangedPixels += drag.DeltaPixels;
+                                         }),
+                                         pointerGesture.Moved.Subscribe([&](const PointerEvent& event) {
+                                           movedPixels += event.Position - event.PreviousPosition;
+                                         })};
   Rig.Press(SCREEN_CENTRE);
   for (const float x : {4, 8, 12, 16}) Rig.MoveTo(SCREEN_CENTRE + Vector2(x, 0));
   Rig.RunFrames(3);  // the pointer does not move
@@ -399,11 +399,11 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
   bool hidesParentOnOver = false;
-  const auto tokens = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) {
-                                    trackerEvents += "in ";
-                                    if (hidesParentOnOver) Parent->SetActive(false);
-                                  }),
-                                  tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
+  const auto subscriptions = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) {
+                                           trackerEvents += "in ";
+                                           if (hidesParentOnOver) Parent->SetActive(false);
+                                         }),
+                                         tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames();
   Rig.Tap(SCREEN_CENTRE);
   Rig.RunFrames();
@@ -426,7 +426,7 @@ TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
   auto& pressGesture = Box->Add<PressGesture>();
   auto& parentDrag = Parent->Add<TransformGesture>();
   int parentMoveCount = 0;
-  const auto token = parentDrag.Transformed.Subscribe([&] { ++parentMoveCount; });
+  const auto subscription = parentDrag.Transformed.Subscribe([&] { ++parentMoveCount; });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   EXPECT_EQ(pressGesture.State(), GestureState::Began);
@@ -435,12 +435,12 @@ TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
 }
 
 TEST_F(TouchGestures, SecondPointerDoesNotMoveDraggedObject) {
-  auto& transform = Box->Add<TransformGesture>();
+  auto& transformGesture = Box->Add<TransformGesture>();
   float totalScale = 1;
   Vector2 movedPixels(0);
-  const auto token = transform.Transformed.Subscribe([&] {
-    totalScale *= transform.DeltaScale;
-    movedPixels += transform.DeltaPixels;
+  const auto subscription = transformGesture.Transformed.Subscribe([&] {
+    totalScale *= transformGesture.DeltaScale;
+    movedPixels += transformGesture.DeltaPixels;
   });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(30, 0));

@@ -103,10 +103,10 @@ TEST(Objects, FirstFrameHooksRunInCreationOrder) {
 
 // Disables and enables a component in each frame.
 struct Reenabler : Component {
-  Ref<Component> Target;
+  Ref<Component> ReenabledComponent;
   void OnEveryFrame() override {
-    Target->SetEnabled(false);
-    Target->SetEnabled(true);
+    ReenabledComponent->SetEnabled(false);
+    ReenabledComponent->SetEnabled(true);
   }
 };
 
@@ -114,8 +114,8 @@ TEST(Objects, ReenabledComponentRunsOncePerFrame) {
   HookRig rig;
   const auto object = SceneObject::Create("a");
   auto& firstReenabler = object->Add<Reenabler>();
-  firstReenabler.Target = &object->Add<HookRecorder>();
-  object->Add<Reenabler>().Target = firstReenabler.Target;
+  firstReenabler.ReenabledComponent = &object->Add<HookRecorder>();
+  object->Add<Reenabler>().ReenabledComponent = firstReenabler.ReenabledComponent;
   rig.RunFrames();
   TakeHookCalls();
   rig.RunFrames();
@@ -142,8 +142,8 @@ struct DestroysItself : Component {
 };
 
 struct Mover : Component {
-  Ref<SceneObject> Target;
-  void OnEveryFrame() override { Target->SetPosition(UP); }
+  Ref<SceneObject> MovedObject;
+  void OnEveryFrame() override { MovedObject->SetPosition(UP); }
 };
 
 Routine MoveEachFrame(Ref<SceneObject> target) {
@@ -161,9 +161,9 @@ Routine DestroyNextFrame(Ref<SceneObject> target, Event<>* event) {
 
 TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   HookRig rig;
-  const auto screen = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screen);
-  auto& mover = screen->Add<Mover>();
-  mover.Target = panel;
+  const auto screenObject = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screenObject);
+  auto& mover = screenObject->Add<Mover>();
+  mover.MovedObject = panel;
   rig.RunFrames();
 
   // If an object is destroyed, its routines and listeners do not run in the rest of the frame, so they log nothing.
@@ -180,7 +180,7 @@ TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   rig.RunFrames(2);
   EXPECT_EQ(rig.LogCount("destroyed or was never set"), 2);
   rig.ClearLog();
-  Destroy(screen);
+  Destroy(screenObject);
   rig.RunFrames(2);
   EXPECT_EQ(rig.LogCount("destroyed or was never set"), 0);
 }
@@ -346,9 +346,9 @@ TEST(Objects, DestructionStopsActionsListenersAndRoutines) {
   rig.RunFrames();
   listener.Post([&] { ++postedActionCount; });
   object->Add<AddsComponentWhenDisabled>().StepCount = &stepCount;
-  const auto version = object->SubtreeVersion();
+  const auto versionBeforeDestruction = object->SubtreeVersion();
   DestroyNow(Ref<Component>(&listener));
-  EXPECT_NE(object->SubtreeVersion(), version);
+  EXPECT_NE(object->SubtreeVersion(), versionBeforeDestruction);
   event.AddListener(&listener, &Listener::OnEvent);  // has no effect: the listener has been destroyed
   event.Invoke();
   EXPECT_EQ(listener.CallCount, 0);  // the memory of a destroyed component is valid until the frame ends
@@ -429,8 +429,9 @@ TEST(Objects, OtherHooksRunAfterException) {
 TEST(Placement, EulerAnglesRotateClockwise) {
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
-  for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
-    EXPECT_LT(glm::distance(ToEuler(FromEuler(angles)), angles), 0.01f) << angles.y;
+  for (const Vector3 eulerAngles :
+       {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
+    EXPECT_LT(glm::distance(ToEuler(FromEuler(eulerAngles)), eulerAngles), 0.01f) << eulerAngles.y;
   for (const float nearlyZeroYaw : {-1e-3f, -1e-5f, -1e-6f})
     EXPECT_LT(ToEuler(FromEuler({0, nearlyZeroYaw, 0})).y, 360);
   EXPECT_TRUE(NearlyEqual({1, 2, 3}, {1, 2, 3.000009f}));
@@ -491,9 +492,9 @@ TEST(Placement, MovingParentChangesChildPlacementVersion) {
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
   for (int i = 1; i < 4; ++i) {  // never reads the position, because that would update the matrix
-    const auto version = child->PlacementVersion();
+    const auto versionBeforeMove = child->PlacementVersion();
     parent->SetPosition(Vector3(i, 0, 0));
-    EXPECT_NE(child->PlacementVersion(), version) << i;
+    EXPECT_NE(child->PlacementVersion(), versionBeforeMove) << i;
   }
   parent->SetLocalScale({1, 1, 0});
   child->SetPosition({1, 2, 3});
@@ -506,7 +507,7 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
   struct Case {
     Vector3 OuterScale, InnerScale;
   };
-  const Vector3 angles(20, 70, 10);
+  const Vector3 eulerAngles(20, 70, 10);
   for (const auto& [outerScale, innerScale] : {Case{{-1, 1, 1}, {1, 1, 1}}, Case{{1, 1, -2}, {1, 1, 1}},
                                                Case{{-1, 1, -1}, {1, 1, 1}}, Case{{-1, 1, 1}, {3, -3, 3}}}) {
     const auto parent = SceneObject::Create("mirror");
@@ -515,7 +516,7 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
     const auto middleObject = SceneObject::Create("middle", parent.Get());
     middleObject->SetLocalScale(innerScale / glm::abs(outerScale));
     const auto child = SceneObject::Create("child", middleObject.Get());
-    child->SetLocalEuler(angles);
+    child->SetLocalEuler(eulerAngles);
     const auto matrixAxis = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
     EXPECT_TRUE(NearlyEqual(child->Forward(), matrixAxis(2)));
     EXPECT_TRUE(NearlyEqual(child->Up(), matrixAxis(1)));
@@ -533,20 +534,20 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
     EXPECT_TRUE(isMatrixUnchanged());
     child->SetParent(middleObject.Get());
     EXPECT_TRUE(isMatrixUnchanged());
-    child->SetRotation(FromEuler(angles));
-    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(angles) * FORWARD));
-    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(angles) * UP));
+    child->SetRotation(FromEuler(eulerAngles));
+    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(eulerAngles) * FORWARD));
+    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(eulerAngles) * UP));
   }
 }
 
 TEST(Timers, TimersRepeatUntilCancelledOrDestroyed) {
   HookRig rig;
   const auto object = SceneObject::Create("clock");
-  auto& owner = object->Add<HookRecorder>();
+  auto& timerOwner = object->Add<HookRecorder>();
   int repeatedCallCount = 0, singleCallCount = 0;
-  owner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeatedCallCount; });
-  owner.StartTimer("once", 0.5, [&] { ++singleCallCount; });
-  owner.StartTimer("once", 0.7, [&] { ++singleCallCount; });
+  timerOwner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeatedCallCount; });
+  timerOwner.StartTimer("once", 0.5, [&] { ++singleCallCount; });
+  timerOwner.StartTimer("once", 0.7, [&] { ++singleCallCount; });
   object->SetActive(false);  // timers continue on inactive objects
   rig.Wait(2);
   EXPECT_NEAR(repeatedCallCount, 19, 1);
@@ -556,12 +557,12 @@ TEST(Timers, TimersRepeatUntilCancelledOrDestroyed) {
   EXPECT_EQ(repeatedCallCount, 1);
   rig.Wait(1);
   EXPECT_NEAR(repeatedCallCount, 11, 1);
-  owner.CancelTimer("repeated");
-  const int countBefore = repeatedCallCount;
+  timerOwner.CancelTimer("repeated");
+  const int callCountAtCancel = repeatedCallCount;
   rig.Wait(0.4);
-  EXPECT_EQ(repeatedCallCount, countBefore);
+  EXPECT_EQ(repeatedCallCount, callCountAtCancel);
 
-  owner.StartTimer("of the destroyed", 0, [&] { ++singleCallCount; });
+  timerOwner.StartTimer("of the destroyed", 0, [&] { ++singleCallCount; });
   Destroy(object);
   rig.RunFrames();
   EXPECT_EQ(singleCallCount, 1);

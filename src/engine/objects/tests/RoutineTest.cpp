@@ -62,12 +62,12 @@ class RoutineTest : public ::testing::Test {
  protected:
   TestRig Rig;
   Ref<SceneObject> Object = SceneObject::Create("host");
-  TestComponent& Owner = Object->Add<TestComponent>();
+  TestComponent& RoutineOwner = Object->Add<TestComponent>();
 };
 
 TEST_F(RoutineTest, RoutineResumesWhenWaitIsOver) {
   Steps steps;
-  const RoutineHandle handle = Owner.StartRoutine(OuterRoutine(&steps));
+  const RoutineHandle outerRoutine = RoutineOwner.StartRoutine(OuterRoutine(&steps));
   EXPECT_EQ(steps, (Steps{"outer", "inner"}));
   Rig.RunFrames();
   EXPECT_EQ(steps.back(), "outer resumes");  // in the frame in which the inner routine ends
@@ -75,15 +75,15 @@ TEST_F(RoutineTest, RoutineResumesWhenWaitIsOver) {
   EXPECT_EQ(steps.size(), 4u);
   Rig.RunFrames(3);
   EXPECT_EQ(steps.back(), "end of frame");
-  EXPECT_FALSE(handle.IsRunning());
+  EXPECT_FALSE(outerRoutine.IsRunning());
 }
 
 Routine WaitAtDepth(int depth) {
   if (depth == 0) {
     co_yield Seconds{1000};
   } else {
-    Routine inner = WaitAtDepth(depth - 1);
-    co_yield inner;
+    Routine innerRoutine = WaitAtDepth(depth - 1);
+    co_yield innerRoutine;
   }
 }
 
@@ -91,10 +91,10 @@ Routine WaitForRoutine(RoutineHandle awaitedRoutine) { co_yield awaitedRoutine; 
 
 TEST_F(RoutineTest, StopsLongChainWithoutStackOverflow) {
   constexpr int CHAIN_LENGTH = 50000;
-  const RoutineHandle deepRoutine = Owner.StartRoutine(WaitAtDepth(CHAIN_LENGTH));
+  const RoutineHandle deepRoutine = RoutineOwner.StartRoutine(WaitAtDepth(CHAIN_LENGTH));
   Rig.RunFrames(CHAIN_LENGTH / 1000 + 1);
   RoutineHandle lastRoutine = deepRoutine;
-  for (int i = 0; i < CHAIN_LENGTH; ++i) lastRoutine = Owner.StartRoutine(WaitForRoutine(lastRoutine));
+  for (int i = 0; i < CHAIN_LENGTH; ++i) lastRoutine = RoutineOwner.StartRoutine(WaitForRoutine(lastRoutine));
   EXPECT_TRUE(lastRoutine.IsRunning());
   RoutineHandle(deepRoutine).Stop();
   EXPECT_FALSE(lastRoutine.IsRunning());
@@ -102,11 +102,11 @@ TEST_F(RoutineTest, StopsLongChainWithoutStackOverflow) {
 
 TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
   int endedRoutineCount = 0;
-  Owner.StartRoutine(CountNestedRoutines(900, &endedRoutineCount));
+  RoutineOwner.StartRoutine(CountNestedRoutines(900, &endedRoutineCount));
   Rig.RunFrames();
   EXPECT_EQ(endedRoutineCount, 901);
   endedRoutineCount = 0;
-  Owner.StartRoutine(CountNestedRoutines(50000, &endedRoutineCount));
+  RoutineOwner.StartRoutine(CountNestedRoutines(50000, &endedRoutineCount));
   Rig.RunFrames(200);  // many frames, because a routine can resume only 1000 times in a frame
   EXPECT_EQ(endedRoutineCount, 50001);
   EXPECT_GT(Rig.LogCount("resumed 1000 times"), 0);
@@ -114,13 +114,13 @@ TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
 
 TEST_F(RoutineTest, PassesExceptionsToWaitingRoutine) {
   std::string caughtMessage;
-  Owner.StartRoutine(CatchFailure(&caughtMessage));
+  RoutineOwner.StartRoutine(CatchFailure(&caughtMessage));
   Rig.RunFrames(5);
   EXPECT_EQ(caughtMessage, "inner failure");
   EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
   Rig.ClearLog();
-  Owner.StartRoutine(FailAtDepth(3000));  // the exception needs several frames to reach the outermost routine
+  RoutineOwner.StartRoutine(FailAtDepth(3000));  // the exception needs several frames to reach the outermost routine
   Rig.RunFrames(10);
   EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
@@ -131,7 +131,7 @@ TEST_F(RoutineTest, PassesExceptionsToWaitingRoutine) {
       *caughtMessage = error.what();
     }
   };
-  Owner.StartRoutine(pollFailingCondition(&caughtMessage));
+  RoutineOwner.StartRoutine(pollFailingCondition(&caughtMessage));
   Rig.RunFrames();
   EXPECT_EQ(caughtMessage, "broken condition");
 }
@@ -149,18 +149,18 @@ Routine ReportOutcome(RoutineHandle awaitedRoutine, Steps* steps) {
 TEST_F(RoutineTest, WaitsForStartedRoutine) {
   Steps steps;
   auto& otherComponent = SceneObject::Create("other")->Add<TestComponent>();
-  otherComponent.StartRoutine(ReportOutcome(Owner.StartRoutine(InnerRoutine(&steps)), &steps));
+  otherComponent.StartRoutine(ReportOutcome(RoutineOwner.StartRoutine(InnerRoutine(&steps)), &steps));
   Rig.RunFrames();
   EXPECT_EQ(steps, (Steps{"inner", "inner ends", "resumed", "left"}));
 
   steps.clear();
-  otherComponent.StartRoutine(ReportOutcome(Owner.StartRoutine(FailNextFrame()), &steps));
+  otherComponent.StartRoutine(ReportOutcome(RoutineOwner.StartRoutine(FailNextFrame()), &steps));
   Rig.RunFrames();
   EXPECT_EQ(steps, (Steps{"inner failure", "left"}));
   EXPECT_EQ(Rig.LogCount("inner failure"), 0);
 
   steps.clear();
-  otherComponent.StartRoutine(ReportOutcome(Owner.StartRoutine(FailNextFrame()), &steps));
+  otherComponent.StartRoutine(ReportOutcome(RoutineOwner.StartRoutine(FailNextFrame()), &steps));
   otherComponent.StopAllRoutines();
   Rig.RunFrames();
   EXPECT_EQ(steps, Steps{"left"});
@@ -168,10 +168,10 @@ TEST_F(RoutineTest, WaitsForStartedRoutine) {
 
   steps.clear();
   Routine awaitedRoutine = InnerRoutine(&steps);
-  RoutineHandle handle = Owner.StartRoutine(awaitedRoutine);
+  RoutineHandle startedRoutine = RoutineOwner.StartRoutine(awaitedRoutine);
   EXPECT_THROW(otherComponent.StartRoutine(awaitedRoutine), std::logic_error);
-  const RoutineHandle waitingRoutine = otherComponent.StartRoutine(ReportOutcome(handle, &steps));
-  handle.Stop();
+  const RoutineHandle waitingRoutine = otherComponent.StartRoutine(ReportOutcome(startedRoutine, &steps));
+  startedRoutine.Stop();
   EXPECT_EQ(steps, (Steps{"inner", "left"}));  // the waiting routine is freed, but never resumed
   EXPECT_TRUE(awaitedRoutine.HasEnded());      // although this copy of the routine still exists
   EXPECT_FALSE(waitingRoutine.IsRunning());
@@ -187,7 +187,7 @@ TEST_F(RoutineTest, WaitsForJobAndIgnoresNanDelay) {
     co_yield Seconds{std::nan("")};
     ++*stepCount;
   };
-  Owner.StartRoutine(waitForJob(&stepCount));
+  RoutineOwner.StartRoutine(waitForJob(&stepCount));
   EXPECT_TRUE(Rig.RunUntil([&] { return stepCount == 8; }));
 }
 
@@ -201,14 +201,14 @@ TEST_F(RoutineTest, RoutinesResumeInStartOrder) {
     co_yield Until{[flag] { return *flag; }};
     *wasFlagSeen = true;
   };
-  Owner.StartRoutine(setFlag(&isFlagSet));
-  Owner.StartRoutine(waitForFlag(&isFlagSet, &wasFlagSeen));
+  RoutineOwner.StartRoutine(setFlag(&isFlagSet));
+  RoutineOwner.StartRoutine(waitForFlag(&isFlagSet, &wasFlagSeen));
   int stepCount = 0;  // steps of the routine that startInNextFrame starts
   const auto startInNextFrame = [](TestComponent* owner, int* stepCount) -> Routine {
     co_yield NextFrame{};
     owner->StartRoutine(StepForever(stepCount));
   };
-  Owner.StartRoutine(startInNextFrame(&Owner, &stepCount));
+  RoutineOwner.StartRoutine(startInNextFrame(&RoutineOwner, &stepCount));
   Rig.RunFrames();
   EXPECT_TRUE(wasFlagSeen);
   EXPECT_EQ(stepCount, 1);
@@ -265,23 +265,23 @@ Routine WaitForOwnerDestruction(Ref<SceneObject> object, Steps* steps) {
 // destroyed objects.
 TEST_F(RoutineTest, RoutineStartsNothingAfterDestroyingOwner) {
   Steps steps;
-  Owner.StartRoutine(WaitForOwnerDestruction(Object, &steps));
+  RoutineOwner.StartRoutine(WaitForOwnerDestruction(Object, &steps));
   Rig.RunFrames(3);
   EXPECT_EQ(steps, Steps{"destroys"});
 }
 
 TEST_F(RoutineTest, RoutineStopsWithItsOwner) {
   int stepCount = 0;
-  Owner.StartRoutine(StopAllInSecondStep(&Owner, &stepCount));
+  RoutineOwner.StartRoutine(StopAllInSecondStep(&RoutineOwner, &stepCount));
   Rig.RunFrames(5);
   EXPECT_EQ(stepCount, 2);
-  Owner.StartRoutine(StopAllInFirstStep(&Owner, &stepCount));
+  RoutineOwner.StartRoutine(StopAllInFirstStep(&RoutineOwner, &stepCount));
   Rig.RunFrames(3);
   EXPECT_EQ(stepCount, 3);
 
   int foreverStepCount = 0;
-  Owner.SetEnabled(false);  // this stops only the frame hooks
-  Owner.StartRoutine(StepForever(&foreverStepCount));
+  RoutineOwner.SetEnabled(false);  // this stops only the frame hooks
+  RoutineOwner.StartRoutine(StepForever(&foreverStepCount));
   Rig.RunFrames(3);
   EXPECT_EQ(foreverStepCount, 4);
   Object->SetActive(false);
@@ -289,11 +289,11 @@ TEST_F(RoutineTest, RoutineStopsWithItsOwner) {
   Rig.RunFrames(3);
   EXPECT_EQ(foreverStepCount, 4);
   Object->SetActive(false);
-  Owner.StartRoutine(StepForever(&foreverStepCount));  // runs only its first step, because the object is inactive
+  RoutineOwner.StartRoutine(StepForever(&foreverStepCount));  // runs one step, because the object is inactive
   Object->SetActive(true);
   Rig.RunFrames(3);
   EXPECT_EQ(foreverStepCount, 5);
-  Owner.StartRoutine(StepForever(&foreverStepCount));
+  RoutineOwner.StartRoutine(StepForever(&foreverStepCount));
   DestroyNow(Object);
   Rig.RunFrames(3);
   EXPECT_EQ(foreverStepCount, 6);

@@ -78,15 +78,15 @@ TEST_F(RayCast, HitsOnlyFrontOfScaledMesh) {
 // The mesh is so large that its tree has several triangles in each run.
 TEST_F(RayCast, ReturnsTriangleIndexOfLargeMesh) {
   constexpr std::uint32_t CELLS_PER_SIDE = 150;
-  MeshData data;
+  MeshData meshData;
   for (std::uint32_t z = 0; z <= CELLS_PER_SIDE; ++z)
-    for (std::uint32_t x = 0; x <= CELLS_PER_SIDE; ++x) data.Positions.emplace_back(x, 0, z);
+    for (std::uint32_t x = 0; x <= CELLS_PER_SIDE; ++x) meshData.Positions.emplace_back(x, 0, z);
   for (std::uint32_t z = 0; z < CELLS_PER_SIDE; ++z)
     for (std::uint32_t x = 0; x < CELLS_PER_SIDE; ++x) {
       const std::uint32_t a = z * (CELLS_PER_SIDE + 1) + x, b = a + CELLS_PER_SIDE + 1;
-      data.Indices().insert(data.Indices().end(), {a, b, b + 1, a, b + 1, a + 1});
+      meshData.Indices().insert(meshData.Indices().end(), {a, b, b + 1, a, b + 1, a + 1});
     }
-  SceneObject::Create("field")->Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(data)));
+  SceneObject::Create("field")->Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(meshData)));
   RayHit hit;
   for (const int cell : {0, 77, 149}) {
     const auto cellCorner = static_cast<float>(cell);
@@ -112,18 +112,18 @@ TEST_F(RayCast, OverlapBoxFindsAllColliderTypes) {
 // Vertical and sloping rays must hit a hilly surface even exactly at the vertices and edges of its triangles.
 TEST_F(RayCast, HitsEdgesBetweenTriangles) {
   constexpr int CELLS_PER_SIDE = 24;
-  MeshData data;
+  MeshData meshData;
   for (int z = 0; z <= CELLS_PER_SIDE; ++z)
     for (int x = 0; x <= CELLS_PER_SIDE; ++x)
-      data.Positions.emplace_back(x, std::sin(x * 0.7f) * std::cos(z * 0.9f), z);
+      meshData.Positions.emplace_back(x, std::sin(x * 0.7f) * std::cos(z * 0.9f), z);
   for (std::uint32_t z = 0; z < CELLS_PER_SIDE; ++z)
     for (std::uint32_t x = 0; x < CELLS_PER_SIDE; ++x) {
       const std::uint32_t a = z * (CELLS_PER_SIDE + 1) + x, vertexInNextRow = a + CELLS_PER_SIDE + 1;
       for (const std::uint32_t index : {a, vertexInNextRow, vertexInNextRow + 1, a, vertexInNextRow + 1, a + 1})
-        data.Indices().push_back(index);
+        meshData.Indices().push_back(index);
     }
   auto& ground = CreateCollider<MeshCollider>({-7, 3, 5});
-  ground.SetMesh(std::make_shared<Mesh>(data));
+  ground.SetMesh(std::make_shared<Mesh>(meshData));
   int missCount = 0;
   for (int z = 1; z < 2 * CELLS_PER_SIDE; ++z)
     for (int x = 1; x < 2 * CELLS_PER_SIDE; ++x) {
@@ -131,7 +131,7 @@ TEST_F(RayCast, HitsEdgesBetweenTriangles) {
       missCount += !Cast(pointAbove, -UP);
     }
   const Vector3 rayOrigin(4.3f, 20, 11.7f);
-  for (const Vector3& vertex : data.Positions) {
+  for (const Vector3& vertex : meshData.Positions) {
     const bool isInside = vertex.x > 0 && vertex.z > 0 && vertex.x < CELLS_PER_SIDE && vertex.z < CELLS_PER_SIDE;
     if (isInside) missCount += !Cast(rayOrigin, glm::normalize(ground.Object().ToWorld(vertex) - rayOrigin));
   }
@@ -176,9 +176,9 @@ TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   EXPECT_FALSE(CastCachedRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
   EXPECT_FALSE(CastCachedRay(ray, 100, ALL_LAYERS & ~(1u << farBox.Object().Layer()), Hit));
   EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
-  for (const char* layer : {"Default", "Ignore Raycast", "Default", "Ignore Raycast"}) {
-    farBox.Object().SetLayer(LayerByName(layer));
-    EXPECT_EQ(CastCachedRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layer == std::string("Default"));
+  for (const char* layerName : {"Default", "Ignore Raycast", "Default", "Ignore Raycast"}) {
+    farBox.Object().SetLayer(LayerByName(layerName));
+    EXPECT_EQ(CastCachedRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layerName == std::string("Default"));
   }
 }
 
@@ -187,9 +187,9 @@ TEST_F(RayCast, NoticesNewMeshAtReusedAddress) {
   alignas(Mesh) std::array<std::byte, sizeof(Mesh)> memory;
   auto& collider = CreateCollider<MeshCollider>({0, 0, 0});
   for (const float x : {0, 3, 6}) {
-    MeshData data = CubeMesh()->Data();
-    for (Vector3& position : data.Positions) position.x += x;
-    collider.SetMesh(MeshPtr(new (memory.data()) Mesh(std::move(data)), [](Mesh* mesh) { mesh->~Mesh(); }));
+    MeshData meshData = CubeMesh()->Data();
+    for (Vector3& position : meshData.Positions) position.x += x;
+    collider.SetMesh(MeshPtr(new (memory.data()) Mesh(std::move(meshData)), [](Mesh* mesh) { mesh->~Mesh(); }));
     EXPECT_TRUE(Cast({x, 0, -5}, FORWARD)) << x;
     collider.SetMesh(nullptr);
   }
@@ -197,15 +197,15 @@ TEST_F(RayCast, NoticesNewMeshAtReusedAddress) {
 
 // The colliders are created at one point and moved later. Some are destroyed, deactivated or added between the rays.
 TEST_F(RayCast, FindsManyMovingColliders) {
-  std::vector<Ref<SceneObject>> objects;
-  for (int i = 0; i < 500; ++i) objects.emplace_back(&CreateCollider<BoxCollider>({0, -50, 0}).Object());
+  std::vector<Ref<SceneObject>> boxObjects;
+  for (int i = 0; i < 500; ++i) boxObjects.emplace_back(&CreateCollider<BoxCollider>({0, -50, 0}).Object());
   EXPECT_FALSE(Cast({0, 0, -5}, FORWARD));
-  for (int i = 0; i < 500; ++i) objects[i]->SetPosition({i * 2, 0, 0});
+  for (int i = 0; i < 500; ++i) boxObjects[i]->SetPosition({i * 2, 0, 0});
   int errorCount = 0;
   for (int i = 0; i < 500; ++i) {
-    errorCount += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == objects[i]->Get<BoxCollider>());
-    if (i % 3 == 0) DestroyNow(objects[i]);
-    if (i % 3 == 1) objects[i]->SetActive(false);
+    errorCount += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == boxObjects[i]->Get<BoxCollider>());
+    if (i % 3 == 0) DestroyNow(boxObjects[i]);
+    if (i % 3 == 1) boxObjects[i]->SetActive(false);
     errorCount += Cast({i * 2, 0, -5}, FORWARD) != (i % 3 == 2);
     CreateCollider<BoxCollider>({i * 2, 0, 10});
     errorCount += !Cast({i * 2, 0, 5}, FORWARD);
@@ -253,11 +253,11 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
   const auto root = SceneObject::Create("root"), innerRoot = SceneObject::Create("lift", root.Get());
   root->SetAsMovableRoot();
   innerRoot->SetAsMovableRoot();
-  std::vector<Ref<SceneObject>> objects;
+  std::vector<Ref<SceneObject>> boxObjects;
   for (int i = 0; i < 200; ++i) {
-    objects.push_back(SceneObject::Create("thing", innerRoot.Get()));
-    objects.back()->SetLocalPosition({i * 4, 0, 0});
-    objects.back()->Add<BoxCollider>();
+    boxObjects.push_back(SceneObject::Create("thing", innerRoot.Get()));
+    boxObjects.back()->SetLocalPosition({i * 4, 0, 0});
+    boxObjects.back()->Add<BoxCollider>();
   }
   const auto hitDistanceAt = [&](float x, float y = 0) {
     return CastCachedRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
@@ -269,19 +269,19 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
   innerRoot->SetLocalPosition({0, 3, 0});
   EXPECT_EQ(hitDistanceAt(402), -1);
   EXPECT_NEAR(hitDistanceAt(402, 3), 14.5, 1e-3);
-  EXPECT_TRUE(NearlyEqual(objects[100]->Position(), {402, 3, 5}));
+  EXPECT_TRUE(NearlyEqual(boxObjects[100]->Position(), {402, 3, 5}));
   EXPECT_EQ(OverlapBox({402, 3, 5}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
   root->SetEuler({0, -90, 0});  // the row of objects now runs along +z
   EXPECT_EQ(CastRayAll({{2, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 200u);
   EXPECT_EQ(OverlapBox({2, 3, 405}, Vector3(0.1f), FromEuler({0, 45, 0}), ALL_LAYERS).size(), 1u);
 
-  objects[100]->SetParent(nullptr);
+  boxObjects[100]->SetParent(nullptr);
   root->SetPosition({0, 0, 500});
   EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // the object has not moved, as it is no longer below the moved root
-  objects[100]->SetParent(root.Get(), Keep::LocalPlacement);
+  boxObjects[100]->SetParent(root.Get(), Keep::LocalPlacement);
   DestroyNow(innerRoot);
   EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);
-  EXPECT_EQ(CastRayAll({objects[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
+  EXPECT_EQ(CastRayAll({boxObjects[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
   DestroyNow(root);
   Rig.RunFrames();
   EXPECT_EQ(hitDistanceAt(0), -1);
