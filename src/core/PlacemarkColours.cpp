@@ -11,7 +11,7 @@ std::string ColourOrFallback(const PlacemarkDataViewModel& record, const std::st
   constexpr const char* GREY = "#808080";
   if (IsColour(colour)) return colour;
   CompanyPtr company;
-  if (const auto session = SessionProperties()) session->TryGetProperty("ActiveCompany", company);
+  if (const auto sessionProperties = SessionProperties()) sessionProperties->TryGetProperty("ActiveCompany", company);
   if (company)
     for (const SceneLayerViewModel& layer : company->Layers)
       if (layer.Id == record.SceneLayer && IsColour(layer.LayerColor)) return layer.LayerColor;

@@ -30,7 +30,7 @@ class Telemetry {
   Telemetry();
   TelemetryEvent MakeEvent(std::string_view eventType, JsonMap<std::string> data) const;
 
-  const Ref<ExecutionContext> _session;
+  const Ref<ExecutionContext> _sessionProperties;
   const std::string _deviceId;
   Ref<TelemetryPlaceholder> _routineHost;
   std::unique_ptr<IEventPublisher> _publisher;

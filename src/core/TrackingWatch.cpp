@@ -78,13 +78,14 @@ bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
 void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
   constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
       MAX_RELIABLE_DISTANCE = 2;                // metres; the phone's estimate of a longer movement may be wrong
-  const TrackingLoss endedLoss = *std::exchange(_trackingLoss, {});
-  const bool movesLessWithoutShift = glm::length(lastMovement - endedLoss.OriginShift) < glm::length(lastMovement);
-  if (endedLoss.HasOriginChanged) return;
-  if (endedLoss.HasCameraJumped || movesLessWithoutShift)
-    _camera->Parent()->Translate(-endedLoss.OriginShift);
-  else if (glm::length(endedLoss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
-           (endedLoss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
+  const TrackingLoss endedTrackingLoss = *std::exchange(_trackingLoss, {});
+  const bool hasCameraRepeatedShift =
+      glm::length(lastMovement - endedTrackingLoss.OriginShift) < glm::length(lastMovement);
+  if (endedTrackingLoss.HasOriginChanged) return;
+  if (endedTrackingLoss.HasCameraJumped || hasCameraRepeatedShift)
+    _camera->Parent()->Translate(-endedTrackingLoss.OriginShift);
+  else if (glm::length(endedTrackingLoss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
+           (endedTrackingLoss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
     RelocalisationFailed.Invoke();
 }
 

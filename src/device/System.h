@@ -25,8 +25,8 @@ class IPermissions {
   virtual void OpenSystemSettings() = 0;
 };
 
-// Checks that the phone's owner is using it: Confirm() shows a dialog of the system that asks for the PIN, pattern,
-// password or fingerprint of the lock screen. The result is -1 if the user has entered the right one.
+// Checks that the phone's owner is using it: a dialog of the system asks for the PIN, pattern, password or fingerprint
+// of the lock screen. The result is -1 if the user has entered the right one.
 class IDeviceCredential {
  public:
   virtual ~IDeviceCredential() = default;

@@ -34,11 +34,11 @@ std::optional<Vector3> ARSurfaceMock::GetIntersection(const Vector3& origin, con
 }
 
 void ARSurfaceMock::OnEveryFrame() {
-  if (std::exchange(ShouldMoveToTerrain, false)) MoveToTerrain();
+  if (std::exchange(ShouldMoveToTerrain, false)) MoveFloorToTerrain();
   if (std::exchange(ShouldLogFloorPosition, false)) LogFloorPosition();
 }
 
-void ARSurfaceMock::MoveToTerrain() const {
+void ARSurfaceMock::MoveFloorToTerrain() const {
   if (!SceneManager) return;
   for (SceneObject* quad : _container->Children())
     quad->SetPosition(SceneManager->GetLandscape().GetSurfacePoint(quad->Position()));

@@ -27,7 +27,7 @@ class ARSurfaceMock : public Component {
   void OnEveryFrame() override;
 
  private:
-  void MoveToTerrain() const;
+  void MoveFloorToTerrain() const;
   void LogFloorPosition();
 
   Ref<SceneObject> _container;

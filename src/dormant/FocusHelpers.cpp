@@ -20,7 +20,7 @@ void PointerHitDataProvider::OnEveryFrame() {
   if (!inputSystem) return;
   for (const HandPointer& handPointer : inputSystem->HandPointers()) {
     if (handPointer.IsTouchingObject) continue;
-    _isResultAvailable = handPointer.Hit.has_value();
+    _isPointingAtObject = handPointer.Hit.has_value();
     if (!handPointer.Hit) continue;
     _pointerEndPoint = handPointer.Hit->WorldPoint;
     _pointerHitObject = handPointer.Hit->Target;
@@ -80,11 +80,11 @@ void PressableButtonUIWrapper::SetEnabled(bool state) const {
 }
 
 void PressableButtonWithNonPersistentBorder::OnCreated() {
-  _plateMaterial = HighlightPlateImage->CustomMaterial();
+  _plateMaterial = PlateImage->CustomMaterial();
   Show(false);
 }
 
-void PressableButtonWithNonPersistentBorder::ChangeFocus(FocusEvent& event, bool hasFocus) {
+void PressableButtonWithNonPersistentBorder::HandleFocusChange(FocusEvent& event, bool hasFocus) {
   if (event.IsHandled) return;
   Show(hasFocus);
   (hasFocus ? OnButtonFocusEnter : OnButtonFocusExit).Invoke();
@@ -92,7 +92,7 @@ void PressableButtonWithNonPersistentBorder::ChangeFocus(FocusEvent& event, bool
 }
 
 void PressableButtonWithNonPersistentBorder::Show(bool hasFocus) const {
-  if (_plateMaterial) HighlightPlateImage->SetCustomMaterial(hasFocus ? _plateMaterial : DefaultStateMaterial);
+  if (_plateMaterial) PlateImage->SetCustomMaterial(hasFocus ? _plateMaterial : DefaultStateMaterial);
   if (SeeItSayItLabel) SeeItSayItLabel->SetActive(hasFocus);
 }
 

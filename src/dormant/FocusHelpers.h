@@ -34,13 +34,13 @@ class TextColorizer : public Component {
 // an object are ignored. If several other hands are tracked, the last one in the list counts.
 class PointerHitDataProvider : public Component {
  public:
-  static bool IsResultAvailable() { return _isResultAvailable; }  // true if the hand points at an object
+  static bool IsResultAvailable() { return _isPointingAtObject; }  // true if the hand points at an object
   static const Vector3& PointerEndPoint() { return _pointerEndPoint; }
   static const Ref<SceneObject>& PointerHitObject() { return _pointerHitObject; }
   void OnEveryFrame() override;
 
  private:
-  inline static bool _isResultAvailable = false;
+  inline static bool _isPointingAtObject = false;
   inline static Vector3 _pointerEndPoint{0};
   inline static Ref<SceneObject> _pointerHitObject;
 };
@@ -92,18 +92,18 @@ class PressableButtonUIWrapper : public Component {
 // A button that has a highlighted plate and a visible label only while it has the focus.
 class PressableButtonWithNonPersistentBorder : public Component {
  public:
-  Ref<Graphic> HighlightPlateImage;
+  Ref<Graphic> PlateImage;
   MaterialPtr DefaultStateMaterial;
   Ref<SceneObject> SeeItSayItLabel;
   Event<> OnButtonFocusEnter, OnButtonFocusExit;
 
-  void OnFocusEnter(FocusEvent& event) { ChangeFocus(event, true); }
-  void OnFocusExit(FocusEvent& event) { ChangeFocus(event, false); }
+  void OnFocusEnter(FocusEvent& event) { HandleFocusChange(event, true); }
+  void OnFocusExit(FocusEvent& event) { HandleFocusChange(event, false); }
   void OnCreated() override;
   void OnDisabled() override { Show(false); }
 
  private:
-  void ChangeFocus(FocusEvent& event, bool hasFocus);
+  void HandleFocusChange(FocusEvent& event, bool hasFocus);
   void Show(bool hasFocus) const;
   MaterialPtr _plateMaterial;
 };

@@ -20,7 +20,7 @@ void Focusable::OnCreated() {
   pointerTracker.Out.AddListener(this, [this](const PointerEvent& pointer) { OnFocusExit({{}, pointer.Hit.Target}); });
 }
 
-void Focusable::ChangeFocus(const FocusEvent& event, bool hasFocus) {
+void Focusable::HandleFocusChange(const FocusEvent& event, bool hasFocus) {
   OnBeforeFocusChanged.Invoke();
   NewFocusedObject = event.NewFocusedObject;
   PreviousFocusedObject = event.PreviousFocusedObject;

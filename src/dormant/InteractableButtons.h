@@ -14,13 +14,13 @@ class Focusable : public Component {
   Event<> OnFocusEnterEvent, OnFocusExitEvent, OnBeforeFocusChanged, OnFocusChange;
 
   bool HasFocus() const { return _hasFocus; }
-  void OnFocusEnter(const FocusEvent& event) { ChangeFocus(event, true); }
-  void OnFocusExit(const FocusEvent& event) { ChangeFocus(event, false); }
+  void OnFocusEnter(const FocusEvent& event) { HandleFocusChange(event, true); }
+  void OnFocusExit(const FocusEvent& event) { HandleFocusChange(event, false); }
 
   void OnCreated() override;
 
  private:
-  void ChangeFocus(const FocusEvent& event, bool hasFocus);
+  void HandleFocusChange(const FocusEvent& event, bool hasFocus);
   bool _hasFocus = false;
 };
 

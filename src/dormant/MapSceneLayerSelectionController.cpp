@@ -35,7 +35,7 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   const std::vector<Guid>& activeLayers = layersOptions.ActiveSceneLayers(_layersGroup);
   for (const Guid& layerId : layerIds) {
     const std::string upperCaseName = ToUpperForUser(_sceneLayersManager->GetLayerNameById(layerId));
-    FullInteractableButton& button = Template(ButtonContainerFor(upperCaseName));
+    FullInteractableButton& button = Template(ShowButtonContainer(upperCaseName));
     button.OnClick.AddListener(this, [this, layerId] { ButtonClicked(layerId); });
     button.SetHighlightingState(std::ranges::count(activeLayers, layerId) > 0);
     button.SetButtonName(upperCaseName);
@@ -44,23 +44,23 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   ButtonsInitializationDone.Invoke();
 }
 
-SceneObject& MapSceneLayerSelectionController::ButtonContainerFor(const std::string& upperCaseName) const {
+SceneObject& MapSceneLayerSelectionController::ShowButtonContainer(const std::string& upperCaseName) const {
   if (!EqualsIgnoreCase(ExecutionContext::Instance().ActiveCompany()->Slug, COMPANY_WITH_SECTIONS))
     return *ButtonContainer;
-  const auto showChild = [this](std::string_view childName) {
+  const auto showAndReturnChild = [this](std::string_view childName) {
     SceneObject* child = Object().FindChild(childName);
     if (child) child->SetActive(true);
     return child;
   };
   SceneObject* sectionContainer = nullptr;
-  showChild("TextWrapper1");
+  showAndReturnChild("TextWrapper1");
   if (IsSameName(upperCaseName, "Fracs")) {
-    showChild("TextWrapper2");
-    sectionContainer = showChild("FracSectionContainer");
+    showAndReturnChild("TextWrapper2");
+    sectionContainer = showAndReturnChild("FracSectionContainer");
   } else if (std::ranges::any_of(GEOLOGY_LAYER_NAMES,
                                  [&](const char* layerName) { return IsSameName(upperCaseName, layerName); })) {
-    showChild("TextWrapper3");
-    sectionContainer = showChild("GeologySectionContainer");
+    showAndReturnChild("TextWrapper3");
+    sectionContainer = showAndReturnChild("GeologySectionContainer");
   }
   return sectionContainer ? *sectionContainer : *ButtonContainer;
 }

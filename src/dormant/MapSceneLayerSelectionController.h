@@ -29,7 +29,7 @@ class MapSceneLayerSelectionController : public Component {
   void PlaceButtons();
   // Returns the parent object for a layer's button. If the company has sections, shows the button's section and
   // heading.
-  SceneObject& ButtonContainerFor(const std::string& upperCaseName) const;
+  SceneObject& ShowButtonContainer(const std::string& upperCaseName) const;
   Ref<ISceneLayersManager> _sceneLayersManager;
   LayersGroup _layersGroup = LayersGroup::All;
   std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;

@@ -13,18 +13,18 @@ void MenusBehaviourOrchestrator::ShowMenu(MenuType menuType) {
   if (menuTemplate == Templates.end() || !menuTemplate->second)
     return WriteLog(LogKind::Warning, "Requested menu " + std::string(ToText(menuType)) + " is not initialized");
   CheckIfNeedDisablePreviousMenu();
-  _openMenu = Instantiate(menuTemplate->second, ToText(menuType));
-  AddToRoot(*_openMenu);
-  _openMenuType = menuType;
+  _shownMenu = Instantiate(menuTemplate->second, ToText(menuType));
+  AddToRoot(*_shownMenu);
+  _shownMenuType = menuType;
 }
 
 void MenusBehaviourOrchestrator::ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                                                       const Ref<CompanyLogoProvider>& companyLogoProvider) {
   CheckIfNeedDisablePreviousMenu();
-  _openMenu =
+  _shownMenu =
       &CompanySelectionMenuFactory::CreateMenu(canAddNewCompany, isCloseButtonShouldBeActive, companyLogoProvider)
            ->Object();
-  _openMenuType = MenuType::CompaniesSelection;
+  _shownMenuType = MenuType::CompaniesSelection;
 }
 
 void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
@@ -32,9 +32,9 @@ void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
 }
 
 void MenusBehaviourOrchestrator::CheckIfNeedDisablePreviousMenu() {
-  if (_openMenu) Destroy(_openMenu);
-  _openMenu = nullptr;
-  _openMenuType = MenuType::None;
+  if (_shownMenu) Destroy(_shownMenu);
+  _shownMenu = nullptr;
+  _shownMenuType = MenuType::None;
 }
 
 }  // namespace plom

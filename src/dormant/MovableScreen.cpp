@@ -24,10 +24,10 @@ void MovableScreen::MoveScreenToDefaultPosition() {
 }
 
 Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) {
-  return MoveAboveKeyboard(this, std::move(field), paddings);
+  return MoveFieldAboveKeyboard(this, std::move(field), paddings);
 }
 
-Routine MovableScreen::MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
+Routine MovableScreen::MoveFieldAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
   constexpr double KEYBOARD_OPENING_SECONDS = 1;
   screen->ResetScreenMovement();
   screen->_currentDirection = MovingDirection::Up;
@@ -36,10 +36,10 @@ Routine MovableScreen::MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTran
   WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboardHeight));
   const float requiredFieldY = field->ScreenRectangle().Size().y + static_cast<float>(keyboardHeight) + paddings;
   const float fieldY = PivotPixelY(*field);
-  if (fieldY < requiredFieldY) RunCoroutine(AsTask(AnimateUpwards(screen, requiredFieldY - fieldY)), *screen);
+  if (fieldY < requiredFieldY) RunCoroutine(AsTask(AnimateObjectsUpwards(screen, requiredFieldY - fieldY)), *screen);
 }
 
-Routine MovableScreen::AnimateUpwards(Ref<MovableScreen> screen, float distancePixels) {
+Routine MovableScreen::AnimateObjectsUpwards(Ref<MovableScreen> screen, float distancePixels) {
   for (float progress = 0; progress < 1;) {
     const float progressStep =
         std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - progress);

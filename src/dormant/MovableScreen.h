@@ -23,8 +23,8 @@ class MovableScreen : public Component {
   void OnFirstFrame() override { UpdateDefaultPositionValues(); }
 
  private:
-  static Routine MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
-  static Routine AnimateUpwards(Ref<MovableScreen> screen, float distancePixels);
+  static Routine MoveFieldAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
+  static Routine AnimateObjectsUpwards(Ref<MovableScreen> screen, float distancePixels);
 
   MovingDirection _currentDirection = MovingDirection::None;
   std::vector<Vector2> _defaultPositions;  // anchored positions of ScreenObjectsToMove

@@ -10,13 +10,13 @@ PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataView
     WriteException(std::invalid_argument("Value cannot be null: placemarkFullData"));
     return placemark;
   }
-  PlacemarkDataViewModel& commonFields = *placemark;
-  commonFields = *placemarkFullData;
-  const PlacemarkDataViewModel defaultFields;
-  commonFields.IsAltitudeFieldValue = defaultFields.IsAltitudeFieldValue;
-  commonFields.HasLayerAttachments = defaultFields.HasLayerAttachments;
-  commonFields.LabelConfiguration = defaultFields.LabelConfiguration;
-  commonFields.FeatureLayerConfigurationId = defaultFields.FeatureLayerConfigurationId;
+  PlacemarkDataViewModel& commonData = *placemark;
+  commonData = *placemarkFullData;
+  const PlacemarkDataViewModel defaultData;
+  commonData.IsAltitudeFieldValue = defaultData.IsAltitudeFieldValue;
+  commonData.HasLayerAttachments = defaultData.HasLayerAttachments;
+  commonData.LabelConfiguration = defaultData.LabelConfiguration;
+  commonData.FeatureLayerConfigurationId = defaultData.FeatureLayerConfigurationId;
   return placemark;
 }
 

@@ -92,9 +92,9 @@ DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderContro
 
 Routine DefaultLocationDetector::StartDetection(std::string) {
   const LoadingOverlay overlay(_loaderController);
-  const ExecutionContext& session = ExecutionContext::Instance();
-  const auto companyTask =
-      AsTask(_companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
+  const ExecutionContext& sessionProperties = ExecutionContext::Instance();
+  const auto companyTask = AsTask(_companiesApiClient.GetCompany(sessionProperties.ActiveCompany()->Slug,
+                                                                 sessionProperties.ActiveCompanyTeamSlug()));
   co_yield companyTask.Run();
   if (companyTask.IsFaulted()) {
     OnDetectionFailure.Invoke(ErrorReason(companyTask.Exception()));
@@ -112,23 +112,23 @@ int DefaultLocationDetector::GetAccuracyFromZoom(int zoom) {
 }
 
 WiFiLocationDetector::WiFiLocationDetector(ILoaderController* loaderController, std::shared_ptr<WiFiScanner> scanner)
-    : _loaderController(loaderController), _scanner(std::move(scanner)) {
+    : _loaderController(loaderController), _wiFiScanner(std::move(scanner)) {
   ThrowIfEmpty(_loaderController, "loaderController");
-  ThrowIfEmpty(_scanner, "scanner");
+  ThrowIfEmpty(_wiFiScanner, "scanner");
 }
 
 Routine WiFiLocationDetector::StartDetection(std::string) {
   using Points = std::vector<WiFiAccessPoint>;
   const LoadingOverlay overlay(_loaderController);
-  const auto scanTask = AsTask(AsyncDecorator<Points>(
-      [scanner = _scanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
-  co_yield scanTask.Run();
-  if (scanTask.IsFaulted() || scanTask.Result().empty()) {
-    OnDetectionFailure.Invoke(scanTask.IsFaulted() ? ErrorReason(scanTask.Exception())
-                                                   : ErrorReason("No points found"));
+  const auto wiFiScanTask = AsTask(AsyncDecorator<Points>(
+      [scanner = _wiFiScanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
+  co_yield wiFiScanTask.Run();
+  if (wiFiScanTask.IsFaulted() || wiFiScanTask.Result().empty()) {
+    OnDetectionFailure.Invoke(wiFiScanTask.IsFaulted() ? ErrorReason(wiFiScanTask.Exception())
+                                                       : ErrorReason("No points found"));
     co_return;
   }
-  const auto locationTask = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scanTask.Result()));
+  const auto locationTask = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(wiFiScanTask.Result()));
   co_yield locationTask.Run();
   if (!locationTask.IsFaulted()) {
     OnLocationDetected.Invoke(locationTask.Result());

@@ -74,7 +74,7 @@ class WiFiLocationDetector : public ILocationDetector {
 
  private:
   const Ref<ILoaderController> _loaderController;
-  const std::shared_ptr<WiFiScanner> _scanner;
+  const std::shared_ptr<WiFiScanner> _wiFiScanner;
 };
 
 }  // namespace plom

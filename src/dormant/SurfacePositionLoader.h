@@ -14,7 +14,7 @@ class SurfacePositionLoader : public Component {
   void Init(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, const GeoCoordinate& coordinate);
 
  private:
-  Routine LowerByUndulation(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
+  Routine LowerObjectByUndulation(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
 };
 
 }  // namespace plom

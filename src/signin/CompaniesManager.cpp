@@ -36,7 +36,7 @@ struct CompaniesManager::Teams {
     std::string CompanySlug, Slug;
     CompanyPtr LoadedCompany;  // null until the company is loaded
     bool IsFirstRequestDone = false;
-    bool IsRefused = false;
+    bool IsAccessRefused = false;
   };
   std::vector<Team> AllTeams;                 // in the order in which the identity lists them
   std::deque<std::size_t> QueuedTeamIndices;  // teams to request; after a failure without a refusal, appended again
@@ -50,14 +50,14 @@ struct CompaniesManager::Teams {
       AllTeams.push_back({companySlug, teamSlug});
   }
   bool AreFirstRequestsDone() const { return std::ranges::all_of(AllTeams, &Team::IsFirstRequestDone); }
-  bool IsAnyLoaded() const {
+  bool IsAnyCompanyLoaded() const {
     return std::ranges::any_of(AllTeams, [](const Team& team) { return team.LoadedCompany != nullptr; });
   }
 };
 
 CompaniesManager::CompaniesManager(const std::string& backendServerUrl, std::shared_ptr<SignInSession> session)
     : _companiesApiClient(backendServerUrl, session),
-      _session(std::move(session)),
+      _signInSession(std::move(session)),
       _log(LogManager::GetLogger<CompaniesManager>()) {}
 
 // ---- the active company ----
@@ -96,17 +96,17 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
     *listedCompany = std::move(updatedCompany);
   }
 
-  _session->SetProperty("ActiveCompanyId", company->Id);
-  _session->SetProperty("ActiveTeamSlug", company->TeamSlug);
-  _session->SetProperty("ActiveTeamName", company->TeamName);
-  _session->SetProperty("ActiveCompany", company);
+  _signInSession->SetProperty("ActiveCompanyId", company->Id);
+  _signInSession->SetProperty("ActiveTeamSlug", company->TeamSlug);
+  _signInSession->SetProperty("ActiveTeamName", company->TeamName);
+  _signInSession->SetProperty("ActiveCompany", company);
   SetDeviceCompanies(companies);
-  _session->Commit();
-  UpdateLayersNotice(*company);
+  _signInSession->Commit();
+  UpdateNoLayersNotice(*company);
   OnActiveCompanyUpdated.Invoke();
 }
 
-void CompaniesManager::UpdateLayersNotice(const CompanyViewModel& company) {
+void CompaniesManager::UpdateNoLayersNotice(const CompanyViewModel& company) {
   _noLayersNotice.Show(company.Layers.empty() ? Localise("SystemMessages/update_active_company_if_layers_count_zero")
                                               : "");
 }
@@ -124,13 +124,14 @@ Routine CompaniesManager::LoadTeams(CompaniesManager* manager, std::vector<std::
   for (const std::string& companySlug : companySlugs)
     if (const auto* teamSlugs = FindIn(teamSlugsPerCompany, companySlug))
       for (const std::string& teamSlug : *teamSlugs) teams->Add(companySlug, teamSlug);
-  manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, teams);
+  manager->_signInSession->SetProperty(DEVICE_TEAMS_PROPERTY, teams);
   manager->StartTeamRequests(teams);
-  const double deadline = CurrentClock().MonotonicSeconds() + ALL_TEAMS_TIMEOUT_SECONDS;
-  const Until isLoadingDone{[=] {
-    return teams->AreFirstRequestsDone() || (teams->IsAnyLoaded() && CurrentClock().MonotonicSeconds() > deadline);
+  const double allTeamsTimeoutAt = CurrentClock().MonotonicSeconds() + ALL_TEAMS_TIMEOUT_SECONDS;
+  const Until loadingDone{[=] {
+    return teams->AreFirstRequestsDone() ||
+           (teams->IsAnyCompanyLoaded() && CurrentClock().MonotonicSeconds() > allTeamsTimeoutAt);
   }};
-  co_yield isLoadingDone;
+  co_yield loadingDone;
   teams->IsListPublished = true;
   manager->PublishCompanies(*teams, {});
 }
@@ -139,9 +140,10 @@ void CompaniesManager::StartTeamRequests(const TeamsPtr& teams) {
   StopLoading();
   teams->QueuedTeamIndices.clear();
   for (std::size_t i = 0; i < teams->AllTeams.size(); ++i)
-    if (!teams->AllTeams[i].LoadedCompany && !teams->AllTeams[i].IsRefused) teams->QueuedTeamIndices.push_back(i);
+    if (!teams->AllTeams[i].LoadedCompany && !teams->AllTeams[i].IsAccessRefused) teams->QueuedTeamIndices.push_back(i);
   const std::size_t routineCount = std::min<std::size_t>(teams->QueuedTeamIndices.size(), MAX_PARALLEL_REQUESTS);
-  for (std::size_t i = 0; i < routineCount; ++i) _teamRequests.push_back(StartRoutine(RequestQueuedTeams(this, teams)));
+  for (std::size_t i = 0; i < routineCount; ++i)
+    _teamLoadingRoutines.push_back(StartRoutine(RequestQueuedTeams(this, teams)));
 }
 
 Routine CompaniesManager::RequestQueuedTeams(CompaniesManager* manager, TeamsPtr teams) {
@@ -150,7 +152,7 @@ Routine CompaniesManager::RequestQueuedTeams(CompaniesManager* manager, TeamsPtr
     const std::size_t teamIndex = teams->QueuedTeamIndices.front();
     teams->QueuedTeamIndices.pop_front();
     Teams::Team& team = teams->AllTeams[teamIndex];
-    if (!teams->IsAnyLoaded()) retryPause.Reset();  // the pauses stay short until one company is loaded
+    if (!teams->IsAnyCompanyLoaded()) retryPause.Reset();  // the pauses stay short until one company is loaded
     if (team.IsFirstRequestDone) co_yield retryPause.Wait();
     const auto companyTask = AsTask(manager->_companiesApiClient.GetCompany(team.CompanySlug, team.Slug));
     co_yield companyTask.Run();
@@ -161,21 +163,21 @@ Routine CompaniesManager::RequestQueuedTeams(CompaniesManager* manager, TeamsPtr
     } catch (...) {
       const std::exception_ptr failure = std::current_exception();
       if (!team.IsFirstRequestDone) manager->_log->LogErrorFormat("Exception : {0}", MessageOf(failure));
-      team.IsRefused = IsRequestRefused(failure);
-      if (!team.IsRefused) teams->QueuedTeamIndices.push_back(teamIndex);
+      team.IsAccessRefused = IsRequestRefused(failure);
+      if (!team.IsAccessRefused) teams->QueuedTeamIndices.push_back(teamIndex);
     }
     team.IsFirstRequestDone = true;
   }
 }
 
 void CompaniesManager::StopLoading() {
-  for (RoutineHandle& request : _teamRequests) request.Stop();
-  _teamRequests.clear();
+  for (RoutineHandle& loadingRoutine : _teamLoadingRoutines) loadingRoutine.Stop();
+  _teamLoadingRoutines.clear();
 }
 
 void CompaniesManager::ResumeLoading() {
   TeamsPtr teams;
-  _session->TryGetProperty(DEVICE_TEAMS_PROPERTY, teams);
+  _signInSession->TryGetProperty(DEVICE_TEAMS_PROPERTY, teams);
   if (!teams) return;
   teams->IsListPublished = true;
   StartTeamRequests(teams);
@@ -200,7 +202,7 @@ Routine CompaniesManager::SuperDeviceCompaniesLoading() { return LoadAllCompanie
 
 Routine CompaniesManager::LoadAllCompanies(CompaniesManager* manager) {
   manager->StopLoading();
-  manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, TeamsPtr());
+  manager->_signInSession->SetProperty(DEVICE_TEAMS_PROPERTY, TeamsPtr());
   const auto companiesTask = AsTask(manager->_companiesApiClient.GetCompanies());
   co_yield companiesTask.Run();
   manager->SetDeviceCompanies(companiesTask.Result());
@@ -213,12 +215,12 @@ void CompaniesManager::SetDeviceCompanies(const std::vector<CompanyPtr>& compani
     if (IsCompanyComplete(company) &&
         std::ranges::none_of(completeCompanies, [&](const CompanyPtr& other) { return IsSameTeam(other, company); }))
       completeCompanies.push_back(company);
-  _session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(completeCompanies));
+  _signInSession->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(completeCompanies));
 }
 
 std::vector<CompanyPtr> CompaniesManager::DeviceCompanies() const {
   std::vector<CompanyPtr> companies;
-  _session->TryGetProperty(DEVICE_COMPANIES_PROPERTY, companies);
+  _signInSession->TryGetProperty(DEVICE_COMPANIES_PROPERTY, companies);
   return companies;
 }
 

@@ -54,11 +54,11 @@ class CompaniesManager : public Component {
   void StartTeamRequests(const TeamsPtr& teams);
   void PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existingCompanies);
   void SetDeviceCompanies(const std::vector<CompanyPtr>& companies);
-  void UpdateLayersNotice(const CompanyViewModel& company);
+  void UpdateNoLayersNotice(const CompanyViewModel& company);
 
   CompaniesApiClient _companiesApiClient;
-  std::shared_ptr<SignInSession> _session;
-  std::vector<RoutineHandle> _teamRequests;
+  std::shared_ptr<SignInSession> _signInSession;
+  std::vector<RoutineHandle> _teamLoadingRoutines;
   PersistentWarning _noLayersNotice;
   LogPtr _log;
 };

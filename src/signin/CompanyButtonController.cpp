@@ -17,12 +17,12 @@ Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<Compan
 }
 
 void CompanyButtonController::ShowNames() const {
-  const auto showText = [](TextGraphic& text, bool isVisible, const std::string& name) {
+  const auto showOrHideText = [](TextGraphic& text, bool isVisible, const std::string& name) {
     text.SetText(isVisible ? name : "");
     text.Object().SetActive(isVisible);
   };
-  showText(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
-  showText(*CompanyName, !_company->IsBrandedTeam, _company->Name);
+  showOrHideText(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
+  showOrHideText(*CompanyName, !_company->IsBrandedTeam, _company->Name);
 }
 
 Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider,

@@ -10,14 +10,14 @@ RoutineOf<TexturePtr> CompanyLogoProvider::GetCompanyLogo(const std::string& com
   return FetchLogo(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
 }
 
-RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
-                                                     int sizePixels) {
-  if (!provider->_iconsCache.contains(key)) {
-    const auto thumbnailTask = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
+RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* logoProvider, std::string key,
+                                                     std::string url, int sizePixels) {
+  if (!logoProvider->_iconsCache.contains(key)) {
+    const auto thumbnailTask = AsTask(logoProvider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
     co_yield thumbnailTask.Run();
-    provider->_iconsCache[key] = Texture::Decode(thumbnailTask.Result());
+    logoProvider->_iconsCache[key] = Texture::Decode(thumbnailTask.Result());
   }
-  co_yield provider->_iconsCache[key];
+  co_yield logoProvider->_iconsCache[key];
 }
 
 }  // namespace plom

@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-void ShowFailure(const std::exception_ptr& failure) {
+void LogAndShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
@@ -52,13 +52,14 @@ void CompanySelectionMenuController::ShowCompanies() {
   }
   for (const CompanyPtr& company : SingletonOf<CompaniesManager>().DeviceCompanies()) {
     const std::string rowName = company->Slug + "-" + company->TeamSlug;
-    if (!Container->FindChild(rowName)) _buttons.emplace_back(&AddRow(company, rowName));
+    if (!Container->FindChild(rowName)) _buttons.emplace_back(&AddCompanyRow(company, rowName));
   }
   AddCompanyButton->Object().SetAsLastSibling();
   if (CompaniesSearch) CompaniesSearch->Initialize(_buttons);
 }
 
-CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& rowName) {
+CompanyButtonController& CompanySelectionMenuController::AddCompanyRow(const CompanyPtr& company,
+                                                                       const std::string& rowName) {
   auto& button = plom::CreateCompanyRow(*Container);
   button.Object().SetName(rowName);
   button.CompanySelected.AddListener(this, &CompanySelectionMenuController::ActivateCompany);
@@ -81,7 +82,7 @@ void CompanySelectionMenuController::ActivateCompany(const CompanyPtr& company) 
   activationTask.ContinueWith([this, &rowsGroup](const Task<>& task) {
     rowsGroup.Interactable = true;
     if (task.IsFaulted()) {
-      ShowFailure(task.Exception());
+      LogAndShowFailure(task.Exception());
       if (IsRequestRefused(task.Exception())) CompanyAccessRefused.Invoke();
       return;
     }

@@ -24,7 +24,7 @@ class CompanySelectionMenuController : public Component {
 
  private:
   void ShowCompanies();
-  CompanyButtonController& AddRow(const CompanyPtr& company, const std::string& rowName);
+  CompanyButtonController& AddCompanyRow(const CompanyPtr& company, const std::string& rowName);
   void ActivateCompany(const CompanyPtr& company);
 
   std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom

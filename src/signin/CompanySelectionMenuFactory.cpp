@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 // Adds the button for signing in to another company, as the last row of the list.
-Button& AddNewCompanyButton(SceneObject& list) {
+Button& AddButtonForNewCompany(SceneObject& list) {
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
   button.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto& text = *button.Object().GetInChildren<TextGraphic>(true);
@@ -22,27 +22,27 @@ Button& AddNewCompanyButton(SceneObject& list) {
 }
 
 SearchController& AddSearchField(SceneObject& screen) {
-  auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
-  RectOf(*field.Object().FindChild("Window"))
+  auto& searchField = AddInputField(screen, "Search", Localise("CompanySelection/search"));
+  RectOf(*searchField.Object().FindChild("Window"))
       .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});  // the text ends before the clear button
-  auto& clearButton = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Background::Sheet);
+  auto& clearButton = AddIconButton(searchField.Object(), "Clear", ICON_CLOSE, Background::Sheet);
   RectOf(clearButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   auto& searchController = screen.Add<SearchController>();
-  searchController.SearchInputField = &field;
+  searchController.SearchInputField = &searchField;
   searchController.ClearButton = &clearButton;
   return searchController;
 }
 
 // Places the search field below the title. In landscape, places it beside the title, because the keyboard leaves too
 // little space for the results.
-void ArrangeSearchField(RectTransform& field, RectTransform& list) {
+void ArrangeSearchField(RectTransform& searchField, RectTransform& listWindow) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float topOffset = isPortrait ? TOUCH_TARGET_SIZE : 0;
-  field.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
+  searchField.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -topOffset - TOUCH_TARGET_SIZE})
       .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_TARGET_SIZE, -topOffset});
-  list.FillParent(0, 0, 0, topOffset + TOUCH_TARGET_SIZE + SCREEN_SPACING);
+  listWindow.FillParent(0, 0, 0, topOffset + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
@@ -57,7 +57,7 @@ void BuildMenu(SceneObject& root, bool hasSearch) {
   auto& menu = root.Add<CompanySelectionMenuController>();
   menu.Container = &companiesList;
   menu.CloseButton = &AddCloseButton(screen);
-  menu.AddCompanyButton = &AddNewCompanyButton(companiesList);
+  menu.AddCompanyButton = &AddButtonForNewCompany(companiesList);
   if (!hasSearch) return;
   menu.CompaniesSearch = &AddSearchField(screen);
   auto& searchField = RectOf(menu.CompaniesSearch->SearchInputField->Object());

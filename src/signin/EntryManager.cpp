@@ -63,7 +63,7 @@ void EntryManager::OnFirstFrame() {
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
-  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _companyBeforeSignIn);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // keeps the loading overlay visible after a timeout
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::OnCompanyActivated);
@@ -111,15 +111,15 @@ void EntryManager::BuildStateMachine() {
                   {SignIn, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
                   {SignIn, Event::DebugSignInTriggered, SAME_STATE, &EntryManager::SignInByDeviceId},
                   {SignIn, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
-                  {SignIn, Event::SignInFailed, SAME_STATE, &EntryManager::RetryRefreshNow},
-                  {SignIn, Event::SignBySharedLinkFailed, SAME_STATE, &EntryManager::RetryRefreshNow},
-                  {SignIn, Event::RefreshAccessTokenFailed, SAME_STATE, &EntryManager::RetryRefreshLater},
+                  {SignIn, Event::SignInFailed, SAME_STATE, &EntryManager::RetryTokenRefreshNow},
+                  {SignIn, Event::SignBySharedLinkFailed, SAME_STATE, &EntryManager::RetryTokenRefreshNow},
+                  {SignIn, Event::RefreshAccessTokenFailed, SAME_STATE, &EntryManager::RetryTokenRefreshLater},
 
                   {CompanySelection, Event::CompanySelected, End, &EntryManager::NotifyCompanySelected},
                   {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
                   {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
                   {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
-                  {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::RetryRefreshNow},
+                  {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::RetryTokenRefreshNow},
                   {CompanySelection, Event::SignInFailed, SAME_STATE},
                   {CompanySelection, Event::SignBySharedLinkFailed, SAME_STATE}};
   for (const auto& [state, event, nextState, action] : transitions)
@@ -176,10 +176,10 @@ void EntryManager::NotifySignInCanceled() {
 //  - in all other cases: no message
 void EntryManager::ShowActiveTeamToast() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const bool hasTeamChanged =
-      _previousCompany && (_previousCompany->Id != company->Id || _previousCompany->TeamSlug != company->TeamSlug);
+  const bool hasTeamChanged = _companyBeforeSignIn && (_companyBeforeSignIn->Id != company->Id ||
+                                                       _companyBeforeSignIn->TeamSlug != company->TeamSlug);
   const bool isFullSentence = _taskType == TaskType::AddingCompany || HasSignedInByCodeOrLink() || hasTeamChanged;
-  if (!isFullSentence && _previousCompany) return;
+  if (!isFullSentence && _companyBeforeSignIn) return;
   const bool hasTeamName = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
   const std::string companyAndTeam = hasTeamName ? company->Name + ", " + company->TeamName : company->Name;
   SingletonOf<NotificationManager>().ShowNotification(
@@ -255,18 +255,18 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
   co_yield !loadingTask.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
 }
 
-void EntryManager::RetryRefreshNow() {
+void EntryManager::RetryTokenRefreshNow() {
   _signInAttempt.Stop();
-  _signInAttempt = StartRoutine(RetryRefresh(0));
+  _signInAttempt = StartRoutine(RetryTokenRefresh(0));
 }
 
-void EntryManager::RetryRefreshLater() {
-  _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_PAUSE_SECONDS));
+void EntryManager::RetryTokenRefreshLater() {
+  _signInAttempt = StartRoutine(RetryTokenRefresh(RetryPause::SIGN_IN_PAUSE_SECONDS));
 }
 
 // Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. Because
 // of this, the user needs no new code if the service is down for a moment, or if the identity has no companies yet.
-Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
+Routine EntryManager::RetryTokenRefresh(double firstPauseSeconds) {
   SetLoaderVisible(_signInSource && firstPauseSeconds == 0);
   UpdateInstructions();
   for (double pauseSeconds = firstPauseSeconds; _signInSource; pauseSeconds = RetryPause::SIGN_IN_PAUSE_SECONDS) {
@@ -289,7 +289,7 @@ void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
   _linkSubscription = _signInRequestAdapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
     _signInRequestAdapter->ClearUnprocessedSignInTriggeredEvents();
-    HandleToken(token, EntryEvent::DeepLinkTriggered);
+    HandleSignInToken(token, EntryEvent::DeepLinkTriggered);
   });
 }
 
@@ -303,7 +303,7 @@ void EntryManager::StopListeningToLinks() {
 //  - a new token: stops the current attempt, and signs in with this token
 //  - the token that is in use already: does nothing, because the service may refuse a token that is sent twice
 //  - an incomplete token: shows a message. The sign-in fails, unless a complete token is already in use.
-void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
+void EntryManager::HandleSignInToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : "Token data isn't valid");
@@ -314,14 +314,14 @@ void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   }
   if (token == _signInTokenData) return;
   _signInTokenData = token;
-  _isTokenUnused = true;
+  _isSignInTokenUnused = true;
   _signInAttempt.Stop();
   CloseCompaniesMenuRequested.Invoke();
   _fsm.TriggerEvent(event);
 }
 
 void EntryManager::SignInByToken() {
-  if (!std::exchange(_isTokenUnused, false)) return;
+  if (!std::exchange(_isSignInTokenUnused, false)) return;
   const SignInTokenData& token = _signInTokenData;
   const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   _log->LogInfo(isSharedLink ? "Sign in by shared link." : "Sign in.");
@@ -355,10 +355,10 @@ Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<Id
   }
   _log->LogException(signInTask.Exception());
   _signInTokenData = {};
-  const bool isRefused = IsRequestRefused(signInTask.Exception());
-  if (!isRefused) _ignoredQrCodes->clear();
+  const bool isTokenRefused = IsRequestRefused(signInTask.Exception());
+  if (!isTokenRefused) _ignoredQrCodes->clear();
   if (token.IsValid())
-    NotifyUser(NotificationType::Warning, isRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED_TEXT_KEY);
+    NotifyUser(NotificationType::Warning, isTokenRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED_TEXT_KEY);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
 
@@ -373,7 +373,7 @@ void EntryManager::StartCompanySelection() {
   if (_hasSignInEnded) return;
   _log->LogInfo("Start company selection.");
   SetLoaderVisible(true);
-  if (!_isTokenUnused) _signInAttempt = StartRoutine(OpenCompanyOrMenu());
+  if (!_isSignInTokenUnused) _signInAttempt = StartRoutine(OpenCompanyOrMenu());
   StartListeningToLinks();
 }
 
@@ -417,7 +417,7 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
 void EntryManager::EnterSignInState() {
   if (_hasSignInEnded) return;
   ShowSignInScreen();
-  RetryRefreshLater();
+  RetryTokenRefreshLater();
   StartListeningToLinks();
 }
 
@@ -465,7 +465,7 @@ Routine EntryManager::ReadQrCodes(EntryManager* manager) {
     if (qrCodeText.empty()) co_return;
     manager->_ignoredQrCodes->insert(qrCodeText);
     try {
-      manager->HandleToken(ParseQrCode(qrCodeText), EntryEvent::QrCodeDetected);
+      manager->HandleSignInToken(ParseQrCode(qrCodeText), EntryEvent::QrCodeDetected);
     } catch (...) {
       manager->_log->LogInfo("Retry qr code read.");
       manager->_log->LogException(std::current_exception());

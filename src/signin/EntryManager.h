@@ -79,13 +79,13 @@ class EntryManager : public Component {
   static Routine WaitForNetwork();
   RoutineOf<bool> RefreshTokenAndLoadCompanies();
   RoutineOf<bool> LoadCompanies();
-  void RetryRefreshNow();
-  void RetryRefreshLater();
-  Routine RetryRefresh(double firstPauseSeconds);
+  void RetryTokenRefreshNow();
+  void RetryTokenRefreshLater();
+  Routine RetryTokenRefresh(double firstPauseSeconds);
 
   void StartListeningToLinks();
   void StopListeningToLinks();
-  void HandleToken(const SignInTokenData& token, EntryEvent event);
+  void HandleSignInToken(const SignInTokenData& token, EntryEvent event);
   void SignInByToken();
   void SignInByDeviceId();
   void StartSignInAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
@@ -119,8 +119,8 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _signInAttempt;
-  SignInTokenData _signInTokenData;  // of the newest code or link; empty if the sign-in has failed or expired
-  bool _isTokenUnused = false;       // _signInTokenData has not been used yet
+  SignInTokenData _signInTokenData;   // of the newest code or link; empty if the sign-in has failed or expired
+  bool _isSignInTokenUnused = false;  // _signInTokenData has not been used yet
   // Shows how the user has signed in:
   //  - a valid token: by a code or link with this token
   //  - an empty token: by the stored refresh token or the device ID
@@ -128,7 +128,7 @@ class EntryManager : public Component {
   std::optional<SignInTokenData> _signInSource;
   const std::shared_ptr<std::set<std::string>> _ignoredQrCodes = std::make_shared<std::set<std::string>>();
   bool _hasSignInEnded = false;
-  CompanyPtr _previousCompany;  // the active company before this sign-in; null at the application's start
+  CompanyPtr _companyBeforeSignIn;  // null at the application's start
 
   Ref<SignInMenuController> _signInMenu;
   Ref<LoaderController> _loader;

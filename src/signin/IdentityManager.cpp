@@ -21,7 +21,7 @@ IdentityPtr IdentityFromResponse(const Task<IdentityPtr>& identityTask) {
 IdentityManager::IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
                                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companiesManager)
     : _identityApiClient(identityServerUrl, session),
-      _session(std::move(session)),
+      _signInSession(std::move(session)),
       _encryptedStorage(std::move(storage)),
       _companiesManager(std::move(companiesManager)) {}
 
@@ -33,28 +33,29 @@ RoutineOf<IdentityPtr> IdentityManager::SignIn(const std::string& signInToken, c
   return RunSignInRequest(
       this,
       _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug), GetDeviceType(),
-                                               SessionText("DeviceId"), SessionText("DeviceName")),
+                                               SessionPropertyText("DeviceId"), SessionPropertyText("DeviceName")),
       SaveToken::Yes);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) {
-  return RunSignInRequest(this,
-                          _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(),
-                                                                SessionText("DeviceId"), SessionText("DeviceName")),
-                          SaveToken::No);
+  return RunSignInRequest(
+      this,
+      _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(), SessionPropertyText("DeviceId"),
+                                            SessionPropertyText("DeviceName")),
+      SaveToken::No);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
   return RunSignInRequest(this,
-                          _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), SessionText("DeviceId"),
-                                                                         SessionText("DeviceName")),
+                          _identityApiClient.SignInSuperDeviceByDeviceId(
+                              GetDeviceType(), SessionPropertyText("DeviceId"), SessionPropertyText("DeviceName")),
                           SaveToken::Yes);
 }
 
 // Refreshes the identity. The refresh token that is stored on the phone and a guest's shared link stay the same.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
   IdentityPtr currentIdentity;
-  _session->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
   return RefreshIdentity(this, _identityApiClient.RefreshAccessToken(
                                    refreshToken, currentIdentity ? currentIdentity->SharedLinkToken : ""));
 }
@@ -63,7 +64,7 @@ RoutineOf<IdentityPtr> IdentityManager::RefreshIdentity(IdentityManager* manager
   const auto refreshTask = AsTask(std::move(request));
   co_yield refreshTask.Run();
   const IdentityPtr identity = IdentityFromResponse(refreshTask);
-  manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
+  manager->_signInSession->SetProperty(IDENTITY_PROPERTY, identity);
   co_yield identity;
 }
 
@@ -73,20 +74,20 @@ RoutineOf<IdentityPtr> IdentityManager::RunSignInRequest(IdentityManager* manage
   co_yield signInTask.Run();
   const IdentityPtr identity = IdentityFromResponse(signInTask);
   WriteLog(LogKind::Info, "Sign in process successfully finished.");
-  manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
+  manager->_signInSession->SetProperty(IDENTITY_PROPERTY, identity);
   manager->_refreshTokenToSave = saveToken == SaveToken::Yes ? identity->RefreshToken : "";
-  if (!manager->_session->IsInTransaction()) manager->SaveRefreshToken();
+  if (!manager->_signInSession->IsInTransaction()) manager->SaveRefreshToken();
   co_yield identity;
 }
 
 void IdentityManager::BeginTransaction() {
   _companiesManager->StopLoading();
-  _session->BeginTransaction();
+  _signInSession->BeginTransaction();
 }
 
 void IdentityManager::RollBackTransaction() {
-  if (!_session->IsInTransaction()) return;
-  _session->RollBack();
+  if (!_signInSession->IsInTransaction()) return;
+  _signInSession->RollBack();
   _refreshTokenToSave.clear();
   _companiesManager->ResumeLoading();
 }
@@ -104,7 +105,7 @@ void IdentityManager::SaveRefreshToken() {
 
 std::string IdentityManager::GetDeviceRefreshToken() const {
   IdentityPtr identity;
-  _session->TryGetProperty(IDENTITY_PROPERTY, identity);
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, identity);
   if (identity && !identity->RefreshToken.empty()) return identity->RefreshToken;
   return _encryptedStorage.Load(RefreshTokenKey()).value_or("");
 }
@@ -116,10 +117,10 @@ void IdentityManager::SignOut() {
 
 void IdentityManager::ClearIdentity() {
   _companiesManager->StopLoading();
-  _session->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
+  _signInSession->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
 }
 
-IdentityPtr IdentityManager::Identity() const { return _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }
+IdentityPtr IdentityManager::Identity() const { return _signInSession->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }
 
 DeviceRole IdentityManager::GetDeviceRole() const {
   const IdentityPtr identity = Identity();
@@ -131,9 +132,9 @@ DeviceRole IdentityManager::GetDeviceRole() const {
 bool IdentityManager::HasLostTeamAccess() const {
   IdentityPtr currentIdentity, forbiddenIdentity;
   CompanyPtr activeCompany;
-  _session->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
-  _session->TryGetProperty("ForbiddenIdentity", forbiddenIdentity);
-  _session->TryGetProperty("ActiveCompany", activeCompany);
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
+  _signInSession->TryGetProperty("ForbiddenIdentity", forbiddenIdentity);
+  _signInSession->TryGetProperty("ActiveCompany", activeCompany);
   if (!currentIdentity || currentIdentity != forbiddenIdentity || !activeCompany ||
       GetDeviceRole() == DeviceRole::SuperDevice)
     return false;
@@ -156,7 +157,7 @@ bool IdentityManager::IsSignInTokenForSuperdevice(std::string_view companySlug) 
 }
 
 std::string IdentityManager::RefreshTokenKey() const {
-  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(SessionText("DeviceId"));
+  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(SessionPropertyText("DeviceId"));
 }
 
 }  // namespace plom

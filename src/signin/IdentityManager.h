@@ -54,11 +54,13 @@ class IdentityManager : public Component {
   static RoutineOf<IdentityPtr> RefreshIdentity(IdentityManager* manager, RoutineOf<IdentityPtr> request);
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
-  DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }
-  std::string SessionText(std::string_view property) const { return _session->GetProperty<std::string>(property); }
+  DeviceType GetDeviceType() const { return _signInSession->GetProperty<DeviceType>("DeviceType"); }
+  std::string SessionPropertyText(std::string_view property) const {
+    return _signInSession->GetProperty<std::string>(property);
+  }
 
   IdentityApiClient _identityApiClient;
-  std::shared_ptr<SignInSession> _session;
+  std::shared_ptr<SignInSession> _signInSession;
   EncryptedXmlSerializer _encryptedStorage;
   Ref<CompaniesManager> _companiesManager;
   std::string _refreshTokenToSave;  // of a new sign-in, until the transaction ends; otherwise empty

@@ -15,7 +15,7 @@ Routine RequestOnePermission(std::string permission, PermissionsManager::Callbac
   co_yield NextFrame{};
 }
 
-Routine RequestOneByOne(std::vector<std::string> permissions) {
+Routine RequestEachPermission(std::vector<std::string> permissions) {
   for (const std::string& permission : permissions) {
     if (CurrentPhone().Permissions->IsGranted(permission)) continue;
     const auto isAnswered = std::make_shared<bool>(false);
@@ -40,7 +40,7 @@ Routine PermissionsManager::RequestPermission(const std::string& permission, Cal
 }
 
 Routine PermissionsManager::RequestPermissions(const std::vector<std::string>& permissions) const {
-  return RequestOneByOne(permissions);
+  return RequestEachPermission(permissions);
 }
 
 }  // namespace plom

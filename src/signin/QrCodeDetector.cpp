@@ -35,8 +35,8 @@ std::string FindQrCodeText(const CameraFrame& cameraImage, const std::set<std::s
 // A scan for QR codes. However it ends, its destructor removes the frame from the screen.
 struct QrCodeDetector::Scan {
   bool IsCancelled = false;
-  Ref<SceneObject> ScreenFrame;
-  ~Scan() { Destroy(ScreenFrame); }
+  Ref<SceneObject> QrCodeFrame;
+  ~Scan() { Destroy(QrCodeFrame); }
 };
 
 QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
@@ -49,7 +49,7 @@ void QrCodeDetector::CancelQrCodeScanning() {
   const auto scan = _runningScan.lock();
   if (!scan) return;
   scan->IsCancelled = true;
-  Destroy(scan->ScreenFrame);
+  Destroy(scan->QrCodeFrame);
 }
 
 RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts) {
@@ -57,7 +57,7 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
   detector->_runningScan = scan;
-  scan->ScreenFrame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
+  scan->QrCodeFrame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
     const auto attemptTask = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));
     co_yield attemptTask.Run();
@@ -78,8 +78,8 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
 
 RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts ignoredTexts,
                                                   double timeoutSeconds) {
-  const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-  while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
+  const double timeoutAt = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+  while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < timeoutAt) {
     const auto searchJob = RunJob([cameraImage = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH),
                                    texts = *ignoredTexts] { return FindQrCodeText(cameraImage, texts); });
     co_yield searchJob;

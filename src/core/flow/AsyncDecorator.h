@@ -67,7 +67,7 @@ class AsyncDecorator {
   static RoutineOf<T> RunAction(Action action, int timeoutSeconds) {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
-    const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+    const double timeoutAt = CurrentClock().MonotonicSeconds() + timeoutSeconds;
     const auto outcome = std::make_shared<Outcome>();  // shared, because the callbacks may be called after the timeout
     action([outcome](T result) { outcome->StoreResult(std::move(result)); },
            [outcome](ErrorReason reason) { outcome->StoreFailure(std::move(reason)); });
@@ -84,7 +84,7 @@ class AsyncDecorator {
         log->LogTrace("Run end.");
         co_return;
       }
-      if (CurrentClock().MonotonicSeconds() > deadline) outcome->StoreFailure(ErrorReason("Async action timeout."));
+      if (CurrentClock().MonotonicSeconds() > timeoutAt) outcome->StoreFailure(ErrorReason("Async action timeout."));
       co_yield NextFrame{};
     }
   }

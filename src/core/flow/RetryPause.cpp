@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr double NETWORK_CHECK_SECONDS = 1;  // between two checks of the network
+constexpr double NETWORK_CHECK_INTERVAL_SECONDS = 1;
 
 bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 
@@ -21,9 +21,9 @@ Routine RetryPause::Wait(RetryPause* pause) {
   while (HasNetwork()) {
     const double remainingSeconds = pauseEndsAt - CurrentClock().FrameStartedAt();
     if (remainingSeconds <= 0) co_return;
-    co_yield Seconds{std::min(remainingSeconds, NETWORK_CHECK_SECONDS)};
+    co_yield Seconds{std::min(remainingSeconds, NETWORK_CHECK_INTERVAL_SECONDS)};
   }
-  while (!HasNetwork()) co_yield Seconds{NETWORK_CHECK_SECONDS};
+  while (!HasNetwork()) co_yield Seconds{NETWORK_CHECK_INTERVAL_SECONDS};
   pause->Reset();
 }
 

@@ -35,7 +35,7 @@ std::any WaitInstructionOf(const std::any& value) {
 }
 
 template <class... Numbers>
-bool TryFormat(const std::any& value, std::string& text) {
+bool FormatNumber(const std::any& value, std::string& text) {
   return ((std::any_cast<Numbers>(&value) ? (text = Format("{0}", *std::any_cast<Numbers>(&value)), true) : false) ||
           ...);
 }
@@ -47,7 +47,7 @@ std::string NameOfType(const std::type_info& type) { return LogManager::SimpleTy
 std::string DescribeForLog(const std::any& value) {
   if (!value.has_value()) return {};
   std::string text;
-  if (TryFormat<bool, int, unsigned, long, unsigned long, long long, unsigned long long, float, double>(value, text))
+  if (FormatNumber<bool, int, unsigned, long, unsigned long, long long, unsigned long long, float, double>(value, text))
     return text;
   return NameOfType(value.type());
 }
@@ -69,14 +69,14 @@ void Task<void>::Cancel() { _state->IsCanceled = true; }
 
 Routine Task<void>::RunRoutine(std::shared_ptr<State> state) {
   Log().LogTrace("Run start.");
-  std::exception_ptr innerFailure;  // exception of a routine that the wrapped routine waits for
+  std::exception_ptr innerRoutineException;  // exception of a routine that the wrapped routine waits for
   while (true) {
     bool hasYielded = false;
     try {
       if (state->IsCanceled)
         Log().LogTrace("Task is cancelled exception.");
       else
-        hasYielded = state->Routine.Step(std::exchange(innerFailure, nullptr));
+        hasYielded = state->Routine.Step(std::exchange(innerRoutineException, nullptr));
     } catch (...) {
       Log().LogTrace("Run exception.");
       state->Exception = std::current_exception();
@@ -86,7 +86,7 @@ Routine Task<void>::RunRoutine(std::shared_ptr<State> state) {
     try {
       co_yield WaitInstructionOf(state->Routine.LastValue());
     } catch (...) {
-      innerFailure = std::current_exception();
+      innerRoutineException = std::current_exception();
     }
   }
   if (!state->IsFaulted && !state->IsCanceled && Log().IsTraceEnabled())

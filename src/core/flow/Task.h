@@ -80,14 +80,14 @@ class Task : public Task<void> {
     Log().LogTrace("Result start.");
     if (!IsCompleted()) throw std::logic_error("Coroutine should be completed before get result.");
     if (IsFaulted()) std::rethrow_exception(Exception());
-    const std::any& value = LastValue();
-    if (const T* typedValue = std::any_cast<T>(&value)) {
+    const std::any& lastValue = LastValue();
+    if (const T* typedValue = std::any_cast<T>(&lastValue)) {
       if (Log().IsTraceEnabled()) Log().LogTrace(Format("Result end with value {0}.", DescribeForLog(*typedValue)));
       return *typedValue;
     }
-    if (value.has_value() && !std::any_cast<NextFrame>(&value) && !std::any_cast<std::nullptr_t>(&value))
+    if (lastValue.has_value() && !std::any_cast<NextFrame>(&lastValue) && !std::any_cast<std::nullptr_t>(&lastValue))
       throw InvalidResult(Format("Coroutine has incorrect result type, expected type is {0} but returned type is {1}",
-                                 NameOfType(typeid(T)), NameOfType(value.type())));
+                                 NameOfType(typeid(T)), NameOfType(lastValue.type())));
     if constexpr (std::is_convertible_v<std::nullptr_t, T> && !std::is_convertible_v<T, std::string_view>) {
       Log().LogTrace("Result end with null.");
       return nullptr;

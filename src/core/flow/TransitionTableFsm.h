@@ -85,10 +85,10 @@ class TransitionTableFsm {
   using Action = std::function<void(Target&)>;
 
   TransitionTableFsm(Target* target, StateType initialState, std::string_view logPrefix,
-                     float eventsDelaySeconds = DEFAULT_EVENTS_DELAY)
-      : _target(*target),
+                     float queueCheckIntervalSeconds = DEFAULT_EVENTS_DELAY)
+      : _actionTarget(*target),
         _currentState(initialState),
-        _eventsDelay(eventsDelaySeconds),
+        _eventsDelay(queueCheckIntervalSeconds),
         _log(LogManager::GetLogger(logPrefix)) {}
   TransitionTableFsm(const TransitionTableFsm&) = delete;
 
@@ -149,8 +149,8 @@ class TransitionTableFsm {
     co_yield NextFrame{};
     co_yield fsm->RunStateAction(fsm, &fsm->FindStateDescriptor(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
-      const auto event = fsm->TakeEvent();
-      if (!event) {
+      const auto queuedEvent = fsm->TakeEvent();
+      if (!queuedEvent) {
         if (std::abs(fsm->_eventsDelay) > MIN_DELAY_SECONDS)
           co_yield Seconds{fsm->_eventsDelay};
         else
@@ -158,10 +158,10 @@ class TransitionTableFsm {
         continue;
       }
       fsm->_isHandlingEvent = true;
-      const auto handlingTask = AsTask(HandleEvent(fsm, event->Event, event->LogAsTrace));
-      co_yield handlingTask.Run();
+      const auto eventHandlingTask = AsTask(HandleEvent(fsm, queuedEvent->Event, queuedEvent->LogAsTrace));
+      co_yield eventHandlingTask.Run();
       fsm->_isHandlingEvent = false;
-      if (handlingTask.IsFaulted()) fsm->_log->LogException(handlingTask.Exception());
+      if (eventHandlingTask.IsFaulted()) fsm->_log->LogException(eventHandlingTask.Exception());
     }
   }
 
@@ -180,22 +180,22 @@ class TransitionTableFsm {
       const StateType targetState = *transition->To;
       const Descriptor& oldState = fsm->FindStateDescriptor(fsm->_currentState);
       const Descriptor& nextState = fsm->FindStateDescriptor(targetState);
-      const auto& oldParent = oldState.ParentState();
-      const auto& nextParent = nextState.ParentState();
-      const bool isEnteringChildState = nextParent == fsm->_currentState;
-      const bool isReturningToParentState = oldParent == targetState;
+      const auto& oldParentState = oldState.ParentState();
+      const auto& nextParentState = nextState.ParentState();
+      const bool isEnteringChildState = nextParentState == fsm->_currentState;
+      const bool isReturningToParentState = oldParentState == targetState;
 
       if (!isEnteringChildState) {
         logStep(fsm, logAsTrace, Format("FSM. Exit from state {0}.", oldState.State));
         co_yield RunStateAction(fsm, &oldState, &Descriptor::RunExit);
       }
-      if (oldParent && !isReturningToParentState) {
-        logStep(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParent));
-        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*oldParent), &Descriptor::RunExit);
+      if (oldParentState && !isReturningToParentState) {
+        logStep(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParentState));
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*oldParentState), &Descriptor::RunExit);
       }
-      if (nextParent && !isEnteringChildState) {
-        logStep(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParent));
-        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*nextParent), &Descriptor::RunEnter);
+      if (nextParentState && !isEnteringChildState) {
+        logStep(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParentState));
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*nextParentState), &Descriptor::RunEnter);
       }
       logStep(fsm, logAsTrace, Format("FSM. Transit to state {0}.", targetState));
       fsm->_currentState = targetState;
@@ -208,7 +208,7 @@ class TransitionTableFsm {
     if (transition->TransitionAction) {
       logStep(fsm, logAsTrace, Format("FSM. Call action in state {0}.", fsm->_currentState));
       try {
-        transition->TransitionAction(fsm->_target);
+        transition->TransitionAction(fsm->_actionTarget);
       } catch (...) {
         logStep(fsm, logAsTrace, Format("FSM. Call action in state {0} failed.", fsm->_currentState));
         fsm->_log->LogException(std::current_exception());
@@ -220,7 +220,7 @@ class TransitionTableFsm {
   static Routine RunStateAction(TransitionTableFsm* fsm, const Descriptor* state, StateAction action) {
     Routine routine;
     try {
-      routine = (state->*action)(fsm->_target);
+      routine = (state->*action)(fsm->_actionTarget);
     } catch (...) {
       fsm->_log->LogException(std::current_exception());
     }
@@ -269,7 +269,7 @@ class TransitionTableFsm {
     throw std::logic_error(Format("FSM. State {0} was never created.", state));
   }
 
-  Target& _target;
+  Target& _actionTarget;
   StateType _currentState;
   const float _eventsDelay;
   const LogPtr _log;

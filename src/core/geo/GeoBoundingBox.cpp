@@ -139,14 +139,14 @@ class PointLookup {
   }
   const Value* Find(const Vector2d& point) const {
     constexpr double TOLERANCE = Vector2d::kEpsilon;
-    const Entry* firstEntry = nullptr;
+    const Entry* earliestEntry = nullptr;
     for (auto x = CellIndexOf(point.x - TOLERANCE); x <= CellIndexOf(point.x + TOLERANCE); ++x)
       for (auto y = CellIndexOf(point.y - TOLERANCE); y <= CellIndexOf(point.y + TOLERANCE); ++y)
         if (const auto cell = _cells.find({x, y}); cell != _cells.end())
           for (const Entry& entry : cell->second)
-            if (entry.Point.Equals(point) && (!firstEntry || entry.InsertionOrder < firstEntry->InsertionOrder))
-              firstEntry = &entry;
-    return firstEntry ? &firstEntry->StoredValue : nullptr;
+            if (entry.Point.Equals(point) && (!earliestEntry || entry.InsertionOrder < earliestEntry->InsertionOrder))
+              earliestEntry = &entry;
+    return earliestEntry ? &earliestEntry->StoredValue : nullptr;
   }
 
  private:
@@ -174,10 +174,10 @@ class PointLookup {
 class PolygonClipper {
  public:
   PolygonClipper(const Polygon& boxPolygon, const Polygon& polygon) : _boxRing(boxPolygon), _polygonRing(polygon) {
-    const auto edges = EdgesOf(boxPolygon);
+    const auto boxEdges = EdgesOf(boxPolygon);
     for (std::size_t i = 0; i < polygon.size(); ++i)
-      for (const Edge& edge : edges) AddIntersectionOfSide(polygon, i, edge);
-    InsertIntoBox(edges);
+      for (const Edge& boxEdge : boxEdges) AddIntersectionOfSide(polygon, i, boxEdge);
+    InsertIntersectionsIntoBox(boxEdges);
   }
 
   bool HasIntersections() const { return !_intersections.empty(); }
@@ -188,7 +188,7 @@ class PolygonClipper {
     if (_isDegenerate) return {};
     std::vector<Polygon> parts;
     for (Intersection& intersection : _intersections)
-      if (intersection.IsEntering) {
+      if (intersection.IsEnteringBox) {
         auto part = FollowOutlines(intersection);
         if (!part) return {};
         parts.push_back(std::move(*part));
@@ -217,42 +217,42 @@ class PolygonClipper {
   };
   struct Intersection {
     Vector2d Point;
-    bool IsEntering;  // the polygon's outline enters the box here
+    bool IsEnteringBox;  // the polygon's outline enters the box here
     Vector2d BoxSideStart;
   };
 
   // Adds an intersection if the polygon's outline crosses this edge of the box at this vertex, or between this vertex
   // and the next one.
-  void AddIntersectionOfSide(const Polygon& polygon, std::size_t vertexIndex, const Edge& edge) {
+  void AddIntersectionOfSide(const Polygon& polygon, std::size_t vertexIndex, const Edge& boxEdge) {
     const Vector2d& vertex = polygon[vertexIndex];
     const Vector2d nextVertex = NextOrFirst(polygon, vertexIndex);
-    if (const auto isVertexOutside = IsLeftOf(edge, vertex)) {
-      const auto isNextVertexOutside = IsLeftOf(edge, nextVertex);
+    if (const auto isVertexOutside = IsLeftOf(boxEdge, vertex)) {
+      const auto isNextVertexOutside = IsLeftOf(boxEdge, nextVertex);
       if (!isNextVertexOutside || isNextVertexOutside == isVertexOutside ||
-          !DoSegmentsIntersect(vertex, nextVertex, edge.From, edge.To))
+          !DoSegmentsIntersect(vertex, nextVertex, boxEdge.From, boxEdge.To))
         return;
-      const Vector2d intersection = IntersectionWithEdge(edge, vertex, nextVertex);
+      const Vector2d intersection = IntersectionWithEdge(boxEdge, vertex, nextVertex);
       if (_polygonRing.Find(intersection) != _polygonRing.Points.end())
         _isDegenerate = true;  // a vertex is almost on the side of the box, or the outline goes through a corner
-      InsertIntoPolygon(vertex, intersection);
-      AddIntersection(edge, intersection, *isVertexOutside);
-    } else if (IsOnOutline({edge.From, edge.To}, vertex)) {
-      const auto isPreviousVertexOutside = IsLeftOf(edge, PreviousOrLast(polygon, vertexIndex));
+      InsertIntersectionIntoPolygon(vertex, intersection);
+      AddIntersection(boxEdge, intersection, *isVertexOutside);
+    } else if (IsOnOutline({boxEdge.From, boxEdge.To}, vertex)) {
+      const auto isPreviousVertexOutside = IsLeftOf(boxEdge, PreviousOrLast(polygon, vertexIndex));
       if (!isPreviousVertexOutside) return;
       std::optional<bool> isLaterVertexOutside;
       for (std::size_t offset = 1; offset < polygon.size() && !isLaterVertexOutside; ++offset)
-        isLaterVertexOutside = IsLeftOf(edge, polygon[(vertexIndex + offset) % polygon.size()]);
+        isLaterVertexOutside = IsLeftOf(boxEdge, polygon[(vertexIndex + offset) % polygon.size()]);
       if (isLaterVertexOutside && isLaterVertexOutside != isPreviousVertexOutside)
-        AddIntersection(edge, vertex, *isPreviousVertexOutside);
+        AddIntersection(boxEdge, vertex, *isPreviousVertexOutside);
     }
   }
 
-  void AddIntersection(const Edge& edge, const Vector2d& intersection, bool isEntering) {
-    if (Find(intersection) || intersection.Equals(edge.From) || intersection.Equals(edge.To))
+  void AddIntersection(const Edge& boxEdge, const Vector2d& intersection, bool isEnteringBox) {
+    if (Find(intersection) || intersection.Equals(boxEdge.From) || intersection.Equals(boxEdge.To))
       _isDegenerate = true;  // the intersection is at a corner, or was found twice
     if (Find(intersection)) return;
     _intersectionIndexByPoint.Add(intersection, _intersections.size());
-    _intersections.push_back({intersection, isEntering, edge.From});
+    _intersections.push_back({intersection, isEnteringBox, boxEdge.From});
   }
 
   Intersection* Find(const Vector2d& point) {
@@ -262,7 +262,7 @@ class PolygonClipper {
 
   // Inserts an intersection into the side of the polygon that starts at sideStart. The intersections of a side are
   // sorted by their distance from its start.
-  void InsertIntoPolygon(const Vector2d& sideStart, const Vector2d& intersection) {
+  void InsertIntersectionIntoPolygon(const Vector2d& sideStart, const Vector2d& intersection) {
     const auto startNode = _polygonRing.Find(sideStart);
     if (startNode == _polygonRing.Points.end()) return;
     const double distanceFromStart = Vector2d::Distance(sideStart, intersection);
@@ -273,33 +273,33 @@ class PolygonClipper {
 
   // Inserts all intersections into the sides of the box. The intersections of a side are sorted by their distance from
   // its start.
-  void InsertIntoBox(const std::vector<Edge>& edges) {
-    for (const Edge& edge : edges) {
+  void InsertIntersectionsIntoBox(const std::vector<Edge>& boxEdges) {
+    for (const Edge& boxEdge : boxEdges) {
       std::vector<std::pair<double, Vector2d>> sideIntersections;
       for (const Intersection& intersection : _intersections)
-        if (intersection.BoxSideStart.Equals(edge.From))
-          sideIntersections.emplace_back(Vector2d::Distance(edge.From, intersection.Point), intersection.Point);
+        if (intersection.BoxSideStart.Equals(boxEdge.From))
+          sideIntersections.emplace_back(Vector2d::Distance(boxEdge.From, intersection.Point), intersection.Point);
       std::stable_sort(sideIntersections.begin(), sideIntersections.end(),
                        [](const auto& a, const auto& b) { return a.first < b.first; });
-      const auto nextCorner = std::next(_boxRing.Find(edge.From));
+      const auto nextCorner = std::next(_boxRing.Find(boxEdge.From));
       for (const auto& [distance, point] : sideIntersections) _boxRing.Insert(nextCorner, point);
     }
   }
 
   // Returns the part of the polygon that begins at this intersection, or std::nullopt if the outlines do not lead back
-  // to it. Clears IsEntering at all intersections of this part, so that ClippedParts() returns the part only once.
-  std::optional<Polygon> FollowOutlines(Intersection& start) {
+  // to it. Clears IsEnteringBox at all intersections of this part, so that ClippedParts() returns the part only once.
+  std::optional<Polygon> FollowOutlines(Intersection& startIntersection) {
     constexpr std::size_t MAX_ROUNDS = 4;
     Ring* currentRing = &_polygonRing;
-    auto node = currentRing->Find(start.Point);
+    auto node = currentRing->Find(startIntersection.Point);
     Polygon part;
     for (std::size_t remainingSteps = MAX_ROUNDS * (_polygonRing.Points.size() + _boxRing.Points.size());
          remainingSteps > 0; --remainingSteps) {
       part.push_back(*node);
       if (++node == currentRing->Points.end()) node = currentRing->Points.begin();
       if (Intersection* intersection = Find(*node)) {
-        intersection->IsEntering = false;
-        if (intersection == &start) return part;
+        intersection->IsEnteringBox = false;
+        if (intersection == &startIntersection) return part;
         currentRing = currentRing == &_polygonRing ? &_boxRing : &_polygonRing;
         node = currentRing->Find(intersection->Point);
         if (node == currentRing->Points.end()) return {};
@@ -318,15 +318,15 @@ class PolygonClipper {
 // Cuts the polygon at one side of the box after the other. This always works, but separate parts stay connected along
 // the box's sides.
 Polygon ClipBySides(const Polygon& boxPolygon, Polygon polygon) {
-  for (const Edge& edge : EdgesOf(boxPolygon)) {
+  for (const Edge& boxEdge : EdgesOf(boxPolygon)) {
     Polygon insidePart;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
       const Vector2d nextPoint = NextOrFirst(polygon, i);
-      const bool isPointOutside = IsLeftOf(edge, point).value_or(false);
+      const bool isPointOutside = IsLeftOf(boxEdge, point).value_or(false);
       if (!isPointOutside) insidePart.push_back(point);
-      if (isPointOutside != IsLeftOf(edge, nextPoint).value_or(false))
-        insidePart.push_back(IntersectionWithEdge(edge, point, nextPoint));
+      if (isPointOutside != IsLeftOf(boxEdge, nextPoint).value_or(false))
+        insidePart.push_back(IntersectionWithEdge(boxEdge, point, nextPoint));
     }
     polygon = RemoveRepeatedVertices(insidePart);
   }
@@ -369,35 +369,35 @@ bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
   const BoxPlane boxPlane(*this);
-  const auto edges = EdgesOf(boxPlane.Corners());
+  const auto boxEdges = EdgesOf(boxPlane.Corners());
   const auto findIntersections = [&](const Vector2d& start, const Vector2d& end) {
     std::vector<Vector2d> intersections;
-    for (const Edge& edge : edges)
-      if (DoSegmentsIntersect(start, end, edge.From, edge.To))
-        intersections.push_back(IntersectionWithEdge(edge, start, end));
+    for (const Edge& boxEdge : boxEdges)
+      if (DoSegmentsIntersect(start, end, boxEdge.From, boxEdge.To))
+        intersections.push_back(IntersectionWithEdge(boxEdge, start, end));
     return intersections;
   };
   // Returns the point where the line between a point in the box and a point outside crosses the box's outline. This is
   // the intersection farthest from innerPoint, because innerPoint is an intersection, too, if it is on a side.
-  const auto findCrossing = [&](const Vector2d& innerPoint, const Vector2d& outerPoint) {
-    Vector2d crossing = innerPoint;
+  const auto findOutlineCrossing = [&](const Vector2d& innerPoint, const Vector2d& outerPoint) {
+    Vector2d outlineCrossing = innerPoint;
     for (const Vector2d& intersection : findIntersections(innerPoint, outerPoint))
-      if (Vector2d::Distance(innerPoint, intersection) > Vector2d::Distance(innerPoint, crossing))
-        crossing = intersection;
-    return BoxPlane::FromPlane(crossing);
+      if (Vector2d::Distance(innerPoint, intersection) > Vector2d::Distance(innerPoint, outlineCrossing))
+        outlineCrossing = intersection;
+    return BoxPlane::FromPlane(outlineCrossing);
   };
 
   std::vector<Coordinates> insideParts;
-  bool isPreviousInside = false;
+  bool isPreviousPointInside = false;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const bool isPointInside = Contains(points[i]);
     const Vector2d point = boxPlane.ToPlane(points[i]);
     const Vector2d previousPoint = i > 0 ? boxPlane.ToPlane(points[i - 1]) : point;
-    if (isPreviousInside) {
-      insideParts.back().push_back(isPointInside ? points[i] : findCrossing(previousPoint, point));
+    if (isPreviousPointInside) {
+      insideParts.back().push_back(isPointInside ? points[i] : findOutlineCrossing(previousPoint, point));
     } else if (isPointInside) {
       insideParts.emplace_back();
-      if (i > 0) insideParts.back().push_back(findCrossing(point, previousPoint));
+      if (i > 0) insideParts.back().push_back(findOutlineCrossing(point, previousPoint));
       insideParts.back().push_back(points[i]);
     } else if (i > 0) {
       // Both points are outside, but the line between them may cross the box. If the line only touches a corner, both
@@ -412,7 +412,7 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
       if (nearestIntersection != farthestIntersection && !nearestIntersection->Equals(*farthestIntersection))
         insideParts.push_back(ToCoordinates({*nearestIntersection, *farthestIntersection}));
     }
-    isPreviousInside = isPointInside;
+    isPreviousPointInside = isPointInside;
   }
   return insideParts;
 }

@@ -13,7 +13,7 @@ constexpr double RETRY_DELAY_SECONDS = 1;
 }  // namespace
 
 FileLog::FileLog(std::filesystem::path outputPath, LogContext context)
-    : _folder(std::move(outputPath)), _context(std::move(context)) {
+    : _folder(std::move(outputPath)), _logContext(std::move(context)) {
   ThrowIfEmpty(_folder, "outputPath");
 }
 
@@ -27,7 +27,7 @@ FileLog::~FileLog() {
 
 void FileLog::Log(std::string_view message, LogLevel level) {
   const std::lock_guard lock(_mutex);
-  _pendingLines.push_back(LogMessage(message, level, _context).ToFileLine() + "\n");
+  _pendingLines.push_back(LogMessage(message, level, _logContext).ToFileLine() + "\n");
   if (_pendingLines.size() > MAX_PENDING_LINES) _pendingLines.pop_front();
   if (CurrentClock().MonotonicSeconds() >= _retryAt) WritePendingLines();
 }

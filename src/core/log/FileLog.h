@@ -22,7 +22,7 @@ class FileLog : public IExternalLog {
   void WritePendingLines();
 
   const std::filesystem::path _folder;
-  const LogContext _context;
+  const LogContext _logContext;
   std::mutex _mutex;
   std::deque<std::string> _pendingLines;
   double _retryAt = 0;  // monotonic seconds; 0 after a success

@@ -16,16 +16,17 @@ namespace {
 constexpr std::string_view EXCLUDED_MESSAGE =
     "deleting an allocation that is older than its permitted lifetime of 4 frames";
 
-LogContext CreateLogContext(const IExecutionContext& session) {
-  const ISystem& system = *CurrentPhone().System;
-  return {.Project = std::string(Constants::PRODUCT_NAME),
-          .AppVersion = system.ApplicationVersion(),
-          .DeviceType = ToText(session.GetProperty<DeviceType>("DeviceType")),
-          .DeviceId = session.GetProperty<std::string>("DeviceId"),
-          .DeviceName = session.GetProperty<std::string>("DeviceName"),
-          .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
-                               system.ApplicationVersion(), system.OperatingSystem(), system.DeviceModel()),
-          .SessionId = session.GetProperty<Guid>("SessionId").Text()};
+LogContext CreateLogContext(const IExecutionContext& sessionProperties) {
+  const ISystem& phoneSystem = *CurrentPhone().System;
+  return {
+      .Project = std::string(Constants::PRODUCT_NAME),
+      .AppVersion = phoneSystem.ApplicationVersion(),
+      .DeviceType = ToText(sessionProperties.GetProperty<DeviceType>("DeviceType")),
+      .DeviceId = sessionProperties.GetProperty<std::string>("DeviceId"),
+      .DeviceName = sessionProperties.GetProperty<std::string>("DeviceName"),
+      .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
+                           phoneSystem.ApplicationVersion(), phoneSystem.OperatingSystem(), phoneSystem.DeviceModel()),
+      .SessionId = sessionProperties.GetProperty<Guid>("SessionId").Text()};
 }
 
 LogLevel LevelOf(LogKind kind) {

@@ -64,9 +64,9 @@ void CustomLog::LogError(std::string_view message) { WriteLog(LogKind::Error, _p
 void CustomLog::LogException(std::exception_ptr exception) { WriteException(exception); }
 
 bool CustomLog::IsTraceEnabled() const {
-  const auto session = SessionProperties();
+  const auto sessionProperties = SessionProperties();
   bool isEnabled = false;
-  return session && session->TryGetProperty("IsTraceLogEnabled", isEnabled) && isEnabled;
+  return sessionProperties && sessionProperties->TryGetProperty("IsTraceLogEnabled", isEnabled) && isEnabled;
 }
 
 LogPtr CustomLogFactory::GetLogger(std::string_view name) { return std::make_shared<CustomLog>(std::string(name)); }

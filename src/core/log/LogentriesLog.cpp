@@ -42,11 +42,11 @@ class Sender {
     if (_queue.size() < _maxQueueSize) _queue.push_back(std::move(queuedMessage));
   }
 
-  void Stop(std::chrono::steady_clock::time_point deadline) {
+  void Stop(std::chrono::steady_clock::time_point cancelSendingAt) {
     std::unique_lock lock(_mutex);
     if (!_senderThread.joinable()) return;
     _senderThread.request_stop();
-    _threadEndCondition.wait_until(lock, deadline, [this] { return _hasThreadEnded; });
+    _threadEndCondition.wait_until(lock, cancelSendingAt, [this] { return _hasThreadEnded; });
     _cancelSource.request_stop();
     std::jthread thread = std::move(_senderThread);
     lock.unlock();
@@ -116,7 +116,7 @@ Senders& SharedSenders() {
 }  // namespace
 
 LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context)
-    : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _context(std::move(context)) {
+    : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _logContext(std::move(context)) {
   ThrowIfEmpty(token, "token");
   SharedSenders().LowPrioritySender.Start();
   SharedSenders().HighPrioritySender.Start();
@@ -124,13 +124,14 @@ LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token,
 
 void LogentriesLog::Log(std::string_view message, LogLevel level) {
   Sender& sender = level == LogLevel::Error ? SharedSenders().HighPrioritySender : SharedSenders().LowPrioritySender;
-  sender.Push({_address, LogMessage(message, level, _context)});
+  sender.Push({_address, LogMessage(message, level, _logContext)});
 }
 
 void LogentriesLog::StopSending(double limitSeconds) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
-  SharedSenders().HighPrioritySender.Stop(deadline);
-  SharedSenders().LowPrioritySender.Stop(deadline);
+  const auto cancelSendingAt =
+      std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
+  SharedSenders().HighPrioritySender.Stop(cancelSendingAt);
+  SharedSenders().LowPrioritySender.Stop(cancelSendingAt);
 }
 
 }  // namespace plom

@@ -20,7 +20,7 @@ class LogentriesLog : public IExternalLog {
 
  private:
   const std::string _address;  // contains the token: never log it
-  const LogContext _context;
+  const LogContext _logContext;
 };
 
 }  // namespace plom

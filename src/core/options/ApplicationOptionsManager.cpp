@@ -41,12 +41,12 @@ void ApplicationOptionsManager::ChangeOption(T ApplicationOptions::*member, cons
   if (ChangeOption(member, value)) changedEvent.Invoke(value);
 }
 
-void ApplicationOptionsManager::ChangeCustomProvider(Providers ApplicationOptionsDto::*providers,
-                                                     const std::optional<Guid>& provider,
-                                                     const Event<std::optional<Guid>>& changedEvent) {
+void ApplicationOptionsManager::ChangeCustomTilesProvider(Providers ApplicationOptionsDto::*providers,
+                                                          const std::optional<Guid>& provider,
+                                                          const Event<std::optional<Guid>>& changedEvent) {
   Providers& providersByCompany = LoadedOptions().*providers;
   const std::string companyKey = ActiveCompanyId();
-  if (FindProvider(providersByCompany, companyKey) == provider) return;
+  if (FindCustomTilesProvider(providersByCompany, companyKey) == provider) return;
   std::erase_if(providersByCompany, [&](const auto& entry) { return entry.first == companyKey; });
   providersByCompany.emplace_back(companyKey, provider);
   changedEvent.Invoke(provider);
@@ -67,13 +67,14 @@ void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
   ChangeOption(&ApplicationOptions::MapProvider, provider, OnMapProviderChanged);
 }
 void ApplicationOptionsManager::ChangeCustomMapProvider(std::optional<Guid> provider) {
-  ChangeCustomProvider(&ApplicationOptionsDto::CustomMapProviders, provider, OnCustomMapProviderChanged);
+  ChangeCustomTilesProvider(&ApplicationOptionsDto::CustomMapProviders, provider, OnCustomMapProviderChanged);
 }
 void ApplicationOptionsManager::ChangeElevationProvider(ElevationProviderViewModel provider) {
   ChangeOption(&ApplicationOptions::ElevationProvider, provider, OnElevationProviderChanged);
 }
 void ApplicationOptionsManager::ChangeCustomLandscapeProvider(std::optional<Guid> provider) {
-  ChangeCustomProvider(&ApplicationOptionsDto::CustomElevationProviders, provider, OnCustomElevationProviderChanged);
+  ChangeCustomTilesProvider(&ApplicationOptionsDto::CustomElevationProviders, provider,
+                            OnCustomElevationProviderChanged);
 }
 void ApplicationOptionsManager::ChangeIsCompassEnabled(bool isEnabled) {
   ChangeOption(&ApplicationOptions::IsCompassEnabled, isEnabled, OnIsCompassEnabledChanged);
@@ -161,7 +162,7 @@ void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
 
 void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   LoadedOptions();
-  ApplicationOptionsViewModel options = newOptions;  // a copy, because a listener may change newOptions
+  ApplicationOptionsViewModel optionsToApply = newOptions;  // a copy, because a listener may change newOptions
   std::exception_ptr firstException;
   const auto runAndStoreException = [&](auto action) {
     try {
@@ -170,7 +171,8 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
       if (!firstException) firstException = std::current_exception();
     }
   };
-  if (AreStoredOptionsUnreadable()) runAndStoreException([&] { options = MergeWithStoredOptions(options); });
+  if (AreStoredOptionsUnreadable())
+    runAndStoreException([&] { optionsToApply = MergeWithStoredOptions(optionsToApply); });
 
   // If a listener throws an exception, the other options are still changed.
   using Manager = ApplicationOptionsManager;
@@ -178,37 +180,38 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
                                                 const std::decay_t<Values>&... values) {
     runAndStoreException([&] { (this->*changeMethod)(values...); });
   };
-  applyOption(&Manager::ChangeGnssMode, options.GnssMode, options.ExternalGnssProviderDetails,
-              options.IsGnssElevationEnabled);
-  applyOption(&Manager::ChangeMapProvider, options.MapProvider);
-  applyOption(&Manager::ChangeCustomMapProvider, options.CustomMapProvider);
-  applyOption(&Manager::ChangeElevationProvider, options.ElevationProvider);
-  applyOption(&Manager::ChangeCustomLandscapeProvider, options.CustomElevationProvider);
-  applyOption(&Manager::ChangeIsCompassEnabled, options.IsCompassEnabled);
-  applyOption(&Manager::ChangeIsFixedHeightEnabled, options.IsFixedHeightEnabled);
-  applyOption(&Manager::ChangeMeasurementSystem, options.MeasurementSystem);
-  applyOption(&Manager::ChangeLocalAuthneticationEnabled, options.IsLocalAuthenticationEnabled);
-  applyOption(&Manager::ChangeIsAutoVerticalDriftAdjustmentEnabled, options.IsAutoVerticalDriftAdjustmentEnabled);
-  applyOption(&Manager::ChangeIsTransparencySliderEnabled, options.IsTransparencySliderEnabled);
-  applyOption(&Manager::ChangeStartState, options.StartState);
-  applyOption(&Manager::ChangeLanguage, options.Language);
-  applyOption(&Manager::ChangeDirectionCalibration, options.DirectionCalibration);
-  applyOption(&Manager::ChangeAntennaPosition, options.AntennaPositionOffset.value_or(AntennaPositionOffset()));
-  applyOption(&Manager::ChangeLandscapeMode, options.IsLandscapeEnabled);
-  applyOption(&Manager::ChangeAccuracyGnssInfoMode, options.IsAccuracyGnssInfoEnabled);
-  applyOption(&Manager::ChangeSceneType, options.SceneType);
-  applyOption(&Manager::ChangeProjectionLineType, options.ProjectionLineType);
-  applyOption(&Manager::ChangeProjectionAutosize, options.IsProjectionAutosizeEnabled);
-  applyOption(&Manager::ChangeProjectionGlow, options.IsProximityIndicatorEnabled);
-  applyOption(&Manager::ChangeSurfaceShadingType, options.SurfaceShadingType);
-  applyOption(&Manager::ChangeDepthIndicators, options.DepthIndicatorsType);
-  applyOption(&Manager::ChangeGnssLocation, options.IsGnssLocationEnabled);
-  applyOption(&Manager::ChangeSurfaceOffset, options.SurfaceOffset);
-  applyOption(&Manager::ChangePlacemarkBubbleState, options.CalloutState);
-  applyOption(&Manager::ChangeElevationPole, options.ElevationPole.value_or(ElevationPole()));
-  applyOption(&Manager::ChangeOutlinesVisibility, options.ShowOutlines);
-  applyOption(&Manager::ChangeCrossSectionActivity, options.IsCrossSectionEnabled);
-  ChangeOption(&ApplicationOptions::PitViewType, options.PitViewType);
+  applyOption(&Manager::ChangeGnssMode, optionsToApply.GnssMode, optionsToApply.ExternalGnssProviderDetails,
+              optionsToApply.IsGnssElevationEnabled);
+  applyOption(&Manager::ChangeMapProvider, optionsToApply.MapProvider);
+  applyOption(&Manager::ChangeCustomMapProvider, optionsToApply.CustomMapProvider);
+  applyOption(&Manager::ChangeElevationProvider, optionsToApply.ElevationProvider);
+  applyOption(&Manager::ChangeCustomLandscapeProvider, optionsToApply.CustomElevationProvider);
+  applyOption(&Manager::ChangeIsCompassEnabled, optionsToApply.IsCompassEnabled);
+  applyOption(&Manager::ChangeIsFixedHeightEnabled, optionsToApply.IsFixedHeightEnabled);
+  applyOption(&Manager::ChangeMeasurementSystem, optionsToApply.MeasurementSystem);
+  applyOption(&Manager::ChangeLocalAuthneticationEnabled, optionsToApply.IsLocalAuthenticationEnabled);
+  applyOption(&Manager::ChangeIsAutoVerticalDriftAdjustmentEnabled,
+              optionsToApply.IsAutoVerticalDriftAdjustmentEnabled);
+  applyOption(&Manager::ChangeIsTransparencySliderEnabled, optionsToApply.IsTransparencySliderEnabled);
+  applyOption(&Manager::ChangeStartState, optionsToApply.StartState);
+  applyOption(&Manager::ChangeLanguage, optionsToApply.Language);
+  applyOption(&Manager::ChangeDirectionCalibration, optionsToApply.DirectionCalibration);
+  applyOption(&Manager::ChangeAntennaPosition, optionsToApply.AntennaPositionOffset.value_or(AntennaPositionOffset()));
+  applyOption(&Manager::ChangeLandscapeMode, optionsToApply.IsLandscapeEnabled);
+  applyOption(&Manager::ChangeAccuracyGnssInfoMode, optionsToApply.IsAccuracyGnssInfoEnabled);
+  applyOption(&Manager::ChangeSceneType, optionsToApply.SceneType);
+  applyOption(&Manager::ChangeProjectionLineType, optionsToApply.ProjectionLineType);
+  applyOption(&Manager::ChangeProjectionAutosize, optionsToApply.IsProjectionAutosizeEnabled);
+  applyOption(&Manager::ChangeProjectionGlow, optionsToApply.IsProximityIndicatorEnabled);
+  applyOption(&Manager::ChangeSurfaceShadingType, optionsToApply.SurfaceShadingType);
+  applyOption(&Manager::ChangeDepthIndicators, optionsToApply.DepthIndicatorsType);
+  applyOption(&Manager::ChangeGnssLocation, optionsToApply.IsGnssLocationEnabled);
+  applyOption(&Manager::ChangeSurfaceOffset, optionsToApply.SurfaceOffset);
+  applyOption(&Manager::ChangePlacemarkBubbleState, optionsToApply.CalloutState);
+  applyOption(&Manager::ChangeElevationPole, optionsToApply.ElevationPole.value_or(ElevationPole()));
+  applyOption(&Manager::ChangeOutlinesVisibility, optionsToApply.ShowOutlines);
+  applyOption(&Manager::ChangeCrossSectionActivity, optionsToApply.IsCrossSectionEnabled);
+  ChangeOption(&ApplicationOptions::PitViewType, optionsToApply.PitViewType);
   runAndStoreException([&] { SaveOptions(LoadedOptions()); });
   if (firstException) std::rethrow_exception(firstException);
 }
@@ -219,12 +222,12 @@ void ApplicationOptionsManager::CompanySwitched() {
   _executionContext->TryGetProperty("ActiveCompany", company);
   if (!company) throw std::logic_error("Company switched can't be run since active company is null");
   const std::string previousCompanyId = std::exchange(_previousCompanyId, ActiveCompanyId());
-  const auto raiseIfProviderDiffers = [&](const Providers& providers, const Event<std::optional<Guid>>& changedEvent) {
-    const auto provider = FindProvider(providers, _previousCompanyId);
-    if (provider != FindProvider(providers, previousCompanyId)) changedEvent.Invoke(provider);
+  const auto reportProviderIfChanged = [&](const Providers& providers, const Event<std::optional<Guid>>& changedEvent) {
+    const auto provider = FindCustomTilesProvider(providers, _previousCompanyId);
+    if (provider != FindCustomTilesProvider(providers, previousCompanyId)) changedEvent.Invoke(provider);
   };
-  raiseIfProviderDiffers(options.CustomMapProviders, OnCustomMapProviderChanged);
-  raiseIfProviderDiffers(options.CustomElevationProviders, OnCustomElevationProviderChanged);
+  reportProviderIfChanged(options.CustomMapProviders, OnCustomMapProviderChanged);
+  reportProviderIfChanged(options.CustomElevationProviders, OnCustomElevationProviderChanged);
 }
 
 std::string_view LanguageCode(Language language) {

@@ -112,8 +112,8 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
                     const Event<Payload...>& changedEvent);
   template <class T>
   bool ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value);
-  void ChangeCustomProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::*providers,
-                            const std::optional<Guid>& provider, const Event<std::optional<Guid>>& changedEvent);
+  void ChangeCustomTilesProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::*providers,
+                                 const std::optional<Guid>& provider, const Event<std::optional<Guid>>& changedEvent);
 };
 
 // Returns the language's two-letter code, such as "en". The files with the application's texts have this code in their

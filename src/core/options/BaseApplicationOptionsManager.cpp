@@ -17,7 +17,7 @@ std::string CompanyKey(const Guid& companyId, const std::string& teamSlug) {
 }
 
 // Returns the company's options, or the built-in ones if it has none.
-const ApplicationOptionsViewModel& OptionsOf(const CompanyViewModel& company) {
+const ApplicationOptionsViewModel& OptionsOfCompany(const CompanyViewModel& company) {
   static const ApplicationOptionsViewModel BUILT_IN_OPTIONS(BuiltInOptions());
   return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN_OPTIONS;
 }
@@ -31,7 +31,7 @@ Language ApplicationLanguage() {
 
 // Returns the active company's options, with the custom providers of all companies of this device.
 ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& activeCompany, const Companies& companies) {
-  auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOf(activeCompany));
+  auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOfCompany(activeCompany));
   // If the company's language is the built-in one, the company has not chosen a language. Then the application keeps
   // its current language.
   if (options.Language == BuiltInOptions().Language) options.Language = ApplicationLanguage();
@@ -39,8 +39,8 @@ ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& activeCompany, con
     const std::string companyKey = CompanyKey(company->Id, company->TeamSlug);
     if (FindIn(options.CustomMapProviders, companyKey))
       throw std::runtime_error("The company and team " + companyKey + " occur twice.");
-    options.CustomMapProviders.emplace_back(companyKey, OptionsOf(*company).CustomMapProvider);
-    options.CustomElevationProviders.emplace_back(companyKey, OptionsOf(*company).CustomElevationProvider);
+    options.CustomMapProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomMapProvider);
+    options.CustomElevationProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomElevationProvider);
   }
   return options;
 }
@@ -90,8 +90,8 @@ std::string BaseApplicationOptionsManager::ActiveCompanyId() const {
                     _executionContext->GetProperty<std::string>("ActiveTeamSlug"));
 }
 
-std::optional<Guid> BaseApplicationOptionsManager::FindProvider(const Providers& providers,
-                                                                std::string_view companyKey) {
+std::optional<Guid> BaseApplicationOptionsManager::FindCustomTilesProvider(const Providers& providers,
+                                                                           std::string_view companyKey) {
   const auto* provider = FindIn(providers, companyKey);
   return provider ? *provider : std::nullopt;
 }
@@ -142,9 +142,10 @@ ApplicationOptionsDto BaseApplicationOptionsManager::ReadStoredOptions() const {
   for (const CompanyPtr& company : companies) {
     const std::string companyKey = CompanyKey(company->Id, company->TeamSlug);
     ReplaceWithdrawnProvider(storedOptions->CustomMapProviders, companyKey, company->CustomMapTilesProviders,
-                             OptionsOf(*company).CustomMapProvider);
+                             OptionsOfCompany(*company).CustomMapProvider);
     ReplaceWithdrawnProvider(storedOptions->CustomElevationProviders, companyKey,
-                             company->CustomElevationTilesProviders, OptionsOf(*company).CustomElevationProvider);
+                             company->CustomElevationTilesProviders,
+                             OptionsOfCompany(*company).CustomElevationProvider);
   }
   return ApplicationOptionsMerger::Merge(companyDefaults, *storedOptions);
 }
@@ -175,7 +176,7 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStoredOption
   // active company's providers.
   const auto copyOtherCompanyProviders = [&](Providers& currentProviders, const Providers& storedProviders) {
     for (auto& [companyKey, provider] : currentProviders)
-      if (companyKey != ActiveCompanyId()) provider = FindProvider(storedProviders, companyKey);
+      if (companyKey != ActiveCompanyId()) provider = FindCustomTilesProvider(storedProviders, companyKey);
   };
   copyOtherCompanyProviders(_options->CustomMapProviders, storedOptions.CustomMapProviders);
   copyOtherCompanyProviders(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
@@ -194,8 +195,8 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
 ApplicationOptionsViewModel BaseApplicationOptionsManager::ToViewModel(const ApplicationOptionsDto& options) const {
   ApplicationOptionsViewModel viewModel(options);
   if (!IsProviderSupported(options.ExternalGnssProviderDetails)) viewModel.GnssMode = GnssMode::Internal;
-  viewModel.CustomMapProvider = FindProvider(options.CustomMapProviders, ActiveCompanyId());
-  viewModel.CustomElevationProvider = FindProvider(options.CustomElevationProviders, ActiveCompanyId());
+  viewModel.CustomMapProvider = FindCustomTilesProvider(options.CustomMapProviders, ActiveCompanyId());
+  viewModel.CustomElevationProvider = FindCustomTilesProvider(options.CustomElevationProviders, ActiveCompanyId());
   return viewModel;
 }
 

@@ -52,7 +52,8 @@ class BaseApplicationOptionsManager {
   ApplicationOptionsViewModel MergeWithStoredOptions(ApplicationOptionsViewModel changedOptions);
   std::string ActiveCompanyId() const;  // the key of the active company and team in the lists of custom providers
   // Returns the custom provider of this company and team, or std::nullopt if they have none.
-  static std::optional<Guid> FindProvider(const JsonMap<std::optional<Guid>>& providers, std::string_view companyKey);
+  static std::optional<Guid> FindCustomTilesProvider(const JsonMap<std::optional<Guid>>& providers,
+                                                     std::string_view companyKey);
 
   std::optional<ApplicationOptionsDto> _options;
   std::string _previousCompanyId;

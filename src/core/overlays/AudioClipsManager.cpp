@@ -14,13 +14,13 @@ AudioClipsManager::AudioClipsManager()
 
 void AudioClipsManager::OnFirstFrame() {
   for (const auto& [name, clip] : AudioClips)
-    if (!_clips.try_emplace(ToLowerInvariant(name), clip).second)
+    if (!_clipsByName.try_emplace(ToLowerInvariant(name), clip).second)
       _log->LogError("Audio clip with name " + name + " is duplicated.");
 }
 
 void AudioClipsManager::PlayAudioClip(std::string_view name) {
-  const auto clip = _clips.find(ToLowerInvariant(name));
-  if (clip == _clips.end()) {
+  const auto clip = _clipsByName.find(ToLowerInvariant(name));
+  if (clip == _clipsByName.end()) {
     _log->LogWarning("Audio clip to play with name " + std::string(name) + " is not found.");
     return;
   }
@@ -30,8 +30,8 @@ void AudioClipsManager::PlayAudioClip(std::string_view name) {
 }
 
 void AudioClipsManager::PlayClipOneShot(std::string_view name) {
-  const auto clip = _clips.find(ToLowerInvariant(name));
-  if (clip == _clips.end())
+  const auto clip = _clipsByName.find(ToLowerInvariant(name));
+  if (clip == _clipsByName.end())
     _log->LogWarning("Audio clip to play one shot with name " + std::string(name) + " is not found.");
   else
     CurrentPhone().Speaker->Play(clip->second, FULL_VOLUME, false);
@@ -39,13 +39,13 @@ void AudioClipsManager::PlayClipOneShot(std::string_view name) {
 
 void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool overrideDuplicate) {
   const std::string lowerCaseName = ToLowerInvariant(name);
-  if (overrideDuplicate || !_clips.contains(lowerCaseName))
-    _clips.insert_or_assign(lowerCaseName, std::move(clip));
+  if (overrideDuplicate || !_clipsByName.contains(lowerCaseName))
+    _clipsByName.insert_or_assign(lowerCaseName, std::move(clip));
   else
     _log->LogWarning("Audio source with name " + std::string(name) + " is duplicated.");
 }
 
-void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clips.erase(ToLowerInvariant(name)); }
+void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clipsByName.erase(ToLowerInvariant(name)); }
 
 SoundClip MakeClickSound() {
   constexpr double DURATION = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // seconds, hertz, and per second

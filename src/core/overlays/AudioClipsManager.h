@@ -32,8 +32,8 @@ class AudioClipsManager : public Component {
   void RemoveAudioClip(std::string_view name);
 
  private:
-  std::map<std::string, SoundClip> _clips;  // by lower-case name
-  std::optional<int> _currentPlaybackId;    // identifies the clip of the last PlayAudioClip()
+  std::map<std::string, SoundClip> _clipsByName;  // the names are in lower case
+  std::optional<int> _currentPlaybackId;          // identifies the clip of the last PlayAudioClip()
   LogPtr _log;
 };
 

@@ -33,6 +33,6 @@ std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void
 
 ForegroundTimeout::ForegroundTimeout(Component& host, int seconds)
     : _secondsLeft(std::make_shared<int>(seconds)),
-      _secondsCounter(CountForegroundSeconds(host, [secondsLeft = _secondsLeft](int) { --*secondsLeft; })) {}
+      _everySecondTimer(CountForegroundSeconds(host, [secondsLeft = _secondsLeft](int) { --*secondsLeft; })) {}
 
 }  // namespace plom

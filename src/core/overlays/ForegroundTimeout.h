@@ -17,7 +17,7 @@ class ForegroundTimeout {
 
  private:
   std::shared_ptr<int> _secondsLeft;
-  std::shared_ptr<void> _secondsCounter;
+  std::shared_ptr<void> _everySecondTimer;
 };
 
 }  // namespace plom

@@ -25,8 +25,8 @@ Image DrawValve() {
   Image image(IMAGE_SIZE, IMAGE_SIZE);
   for (int y = 0; y < IMAGE_SIZE; ++y)
     for (int x = 0; x < IMAGE_SIZE; ++x) {
-      const Vector2 point = (Vector2(x, y) + 0.5f) / (IMAGE_SIZE / 2.0f) - 1.0f;
-      const float distanceFromCentre = glm::length(point);
+      const Vector2 pixelPosition = (Vector2(x, y) + 0.5f) / (IMAGE_SIZE / 2.0f) - 1.0f;
+      const float distanceFromCentre = glm::length(pixelPosition);
       // The distance from the nearest part of the wheel. Negative inside of this part.
       float distanceFromWheel =
           std::min(std::abs(distanceFromCentre - RIM_RADIUS) - RIM_HALF_WIDTH, distanceFromCentre - HUB_RADIUS);
@@ -34,8 +34,8 @@ Image DrawValve() {
         const float spokeAngle = glm::radians(90.0f + 360.0f / SPOKE_COUNT * static_cast<float>(spoke));
         const Vector2 spokeDirection(std::cos(spokeAngle), std::sin(spokeAngle));
         const float distanceFromSpoke =
-            std::abs(spokeDirection.x * point.y - spokeDirection.y * point.x) - SPOKE_HALF_WIDTH;
-        if (glm::dot(spokeDirection, point) > 0 && distanceFromCentre < RIM_RADIUS)
+            std::abs(spokeDirection.x * pixelPosition.y - spokeDirection.y * pixelPosition.x) - SPOKE_HALF_WIDTH;
+        if (glm::dot(spokeDirection, pixelPosition) > 0 && distanceFromCentre < RIM_RADIUS)
           distanceFromWheel = std::min(distanceFromWheel, distanceFromSpoke);
       }
       image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(0.5f - distanceFromWheel / EDGE_BLUR, 0.0f, 1.0f)));
@@ -58,7 +58,7 @@ void GlobalLoaderController::OnEveryFrame() {
 
 void BuildLoaderOverlay(SceneObject& root) {
   static const Image VALVE_IMAGE = DrawValve();
-  auto& loader = root.Add<GlobalLoaderController>();
+  auto& loaderController = root.Add<GlobalLoaderController>();
   SceneObject& valveCanvasObject = *SceneObject::Create("LoaderCanvas", &root);
   auto& valveCanvas = valveCanvasObject.Add<Canvas>();
   valveCanvas.Kind = CanvasKind::Camera;
@@ -78,7 +78,7 @@ void BuildLoaderOverlay(SceneObject& root) {
   RectOf(cancelButton.Object()).PlaceAtAnchor({0.5f, 0}, {CANCEL_WIDTH, TOUCH_TARGET_SIZE}, {0, CANCEL_MARGIN});
   cancelButton.Object().Add<TapGuard>();
   cancelButton.Object().SetActive(false);
-  loader.CancelButton = &cancelButton;
+  loaderController.CancelButton = &cancelButton;
 }
 
 }  // namespace plom

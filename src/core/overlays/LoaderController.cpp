@@ -19,7 +19,7 @@ void LoaderController::ShowLoader() {
           if (const auto onCancel = std::exchange(_onCancel, {})) onCancel();
         });
     }
-    _secondsCounter = CountForegroundSeconds(*this, [this](int) { OnSecondElapsed(); });
+    _everySecondTimer = CountForegroundSeconds(*this, [this](int) { OnSecondElapsed(); });
   }
   ++_operationCount;
 }
@@ -43,7 +43,7 @@ void LoaderController::ShowOrHideCancelButton() const {
 void LoaderController::ResetLoaderAfterTimeout() {
   _onCancel = {};
   _operationCount = 0;
-  _secondsCounter = nullptr;
+  _everySecondTimer = nullptr;
   Destroy(_overlay);
 }
 

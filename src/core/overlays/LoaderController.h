@@ -38,7 +38,7 @@ class LoaderController : public Component, public ILoaderController {
   std::function<void()> _onCancel;
   int _operationCount = 0;
   int _secondsUntilTimeout = 0;
-  std::shared_ptr<void> _secondsCounter;
+  std::shared_ptr<void> _everySecondTimer;
   LogPtr _log;
 };
 

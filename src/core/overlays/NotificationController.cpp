@@ -57,7 +57,7 @@ SceneObject& BuildToast(SceneObject& root, Colour colour) {
 
 void NotificationController::OnFirstFrame() {
   if (IsPermanent) return;
-  _secondsCounter = CountForegroundSeconds(*this, [this](int seconds) {
+  _everySecondTimer = CountForegroundSeconds(*this, [this](int seconds) {
     if (seconds >= MESSAGE_LIFETIME) Destroy(Ref<SceneObject>(&Object()));
   });
 }

@@ -18,7 +18,7 @@ class NotificationController : public Component {
   void OnFirstFrame() override;
 
  private:
-  std::shared_ptr<void> _secondsCounter;
+  std::shared_ptr<void> _everySecondTimer;
 };
 
 // Build a toast of each type: a dark panel with a text, and a symbol on a coloured disc.

@@ -41,7 +41,7 @@ Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>
   if (const RecentMessage* recentMessage = FindRecentMessage(NotificationType::Custom, name)) return recentMessage->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
   MoveOffScreen(*object);
-  UpdateVisibility(*object);
+  UpdateToastVisibility(*object);
   return AddPermanentToast(NotificationType::Custom, name, object);
 }
 
@@ -68,16 +68,16 @@ Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std
   toastController->IsPermanent = isPermanent;
   toastController->NotificationText->SetText(text);
   MoveOffScreen(*toast);
-  UpdateVisibility(*toast);
+  UpdateToastVisibility(*toast);
   return toast;
 }
 
 Guid NotificationManager::AddPermanentToast(NotificationType type, const std::string& message,
                                             const Ref<SceneObject>& toast) {
-  const Guid id = Guid::New();
-  _permanentToasts[id] = toast;
-  _recentMessages.push_back({type, message, CurrentClock().MonotonicSeconds(), id});
-  return id;
+  const Guid toastId = Guid::New();
+  _permanentToasts[toastId] = toast;
+  _recentMessages.push_back({type, message, CurrentClock().MonotonicSeconds(), toastId});
+  return toastId;
 }
 
 // Hides messages by making them transparent, so that all messages keep their positions.
@@ -85,13 +85,13 @@ std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
   const auto setOnlyWarningsShown = [manager = Ref<NotificationManager>(this)](bool showsOnlyWarnings) {
     if (!manager) return;
     manager->_showsOnlyPersistentWarnings = showsOnlyWarnings;
-    for (SceneObject* toast : manager->Object().Children()) manager->UpdateVisibility(*toast);
+    for (SceneObject* toast : manager->Object().Children()) manager->UpdateToastVisibility(*toast);
   };
   setOnlyWarningsShown(true);
   return std::shared_ptr<void>(nullptr, [setOnlyWarningsShown](void*) { setOnlyWarningsShown(false); });
 }
 
-void NotificationManager::UpdateVisibility(SceneObject& toast) const {
+void NotificationManager::UpdateToastVisibility(SceneObject& toast) const {
   const auto* toastController = toast.Get<NotificationController>();
   const bool isPersistentWarning =
       toastController && toastController->IsPermanent && toastController->Type == NotificationType::Warning;

@@ -36,7 +36,7 @@ class NotificationManager : public Component, public INotificationManager {
   const RecentMessage* FindRecentMessage(NotificationType type, const std::string& message) const;
   Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
   Guid AddPermanentToast(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
-  void UpdateVisibility(SceneObject& toast) const;
+  void UpdateToastVisibility(SceneObject& toast) const;
 
   std::vector<RecentMessage> _recentMessages;
   std::map<Guid, Ref<SceneObject>> _permanentToasts;

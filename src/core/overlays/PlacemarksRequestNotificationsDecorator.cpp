@@ -12,12 +12,12 @@ namespace {
 
 constexpr const char* INCOMPLETE_DATA_TERM = "SystemMessages/partial_success";
 
-struct ReportedRecords : Component {
+struct ReportedMissingRecords : Component {
   std::unordered_set<std::string> Ids;
 };
 
-void ReportOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
-                   INotificationManager& notificationManager) {
+void ReportSearchOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
+                         INotificationManager& notificationManager) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
   if (MustSignInAgain()) return;  // the sign-in screen will show a message instead
   const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
@@ -48,21 +48,21 @@ PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator
 PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
     std::function<void(const SearchTask&)> continuation) {
   if (_notificationManager)
-    _toastId = _notificationManager->ShowNotificationPermanent(NotificationType::Info,
-                                                               Localise("SystemMessages/retrieving_gis_data"));
-  _searchTask.ContinueWith(
-      [notificationManager = _notificationManager, toastId = _toastId, continuation](const SearchTask& task) {
-        if (notificationManager && toastId) {
-          notificationManager->HideNotification(*toastId);
-          ReportOutcome(task, *notificationManager);
-        }
-        if (continuation) continuation(task);
-      });
+    _loadingToastId = _notificationManager->ShowNotificationPermanent(NotificationType::Info,
+                                                                      Localise("SystemMessages/retrieving_gis_data"));
+  _searchTask.ContinueWith([notificationManager = _notificationManager, loadingToastId = _loadingToastId,
+                            continuation](const SearchTask& task) {
+    if (notificationManager && loadingToastId) {
+      notificationManager->HideNotification(*loadingToastId);
+      ReportSearchOutcome(task, *notificationManager);
+    }
+    if (continuation) continuation(task);
+  });
   return _searchTask;
 }
 
 void PlacemarksRequestNotificationsDecorator::Dispose() {
-  if (_notificationManager && _toastId) _notificationManager->HideNotification(*_toastId);
+  if (_notificationManager && _loadingToastId) _notificationManager->HideNotification(*_loadingToastId);
 }
 
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {
@@ -82,7 +82,7 @@ RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSear
 
 void WarnAboutMissingRecords(const std::vector<std::string>& recordIds) {
   if (recordIds.empty() || !FindNotificationManager()) return;
-  auto& reportedIds = FindNotificationManager()->Object().GetOrAdd<ReportedRecords>().Ids;
+  auto& reportedIds = FindNotificationManager()->Object().GetOrAdd<ReportedMissingRecords>().Ids;
   const std::size_t previousCount = reportedIds.size();
   reportedIds.insert(recordIds.begin(), recordIds.end());
   if (reportedIds.size() > previousCount)

@@ -27,7 +27,7 @@ class PlacemarksRequestNotificationsDecorator {
  private:
   SearchTask _searchTask;
   Ref<INotificationManager> _notificationManager;
-  std::optional<Guid> _toastId;
+  std::optional<Guid> _loadingToastId;
 };
 
 // Throws if the GIS is unavailable and the result is empty, because records may exist.

@@ -7,14 +7,14 @@
 namespace plom {
 namespace {
 
-constexpr double CHECK_INTERVAL_SECONDS = 0.5;
+constexpr double POSITION_CHECK_INTERVAL_SECONDS = 0.5;
 // Sizes in canvas units. On a narrow screen, the second of these widths leaves space for a close button.
 constexpr float TOAST_WIDTHS[]{340, 240, 180};
 constexpr float TOAST_MARGIN = 12, MIN_ITEM_DISTANCE = 4, TOAST_SPACING = 8, SEARCH_STEP = 8;
-constexpr int MAP_COST = 1, GRAPHIC_COST = 1000;  // for covering one cell of CoverageGrid
+constexpr int MAP_COVERING_COST = 1, GRAPHIC_COVERING_COST = 1000;  // for covering one cell of CoverageGrid
 // The cost of one cell of a button is this value, divided by the button's area in pixels. So covering a small button
 // costs as much as covering a large one.
-constexpr float BUTTON_COST = 1e9f;
+constexpr float BUTTON_COVERING_COST = 1e9f;
 constexpr float MAX_COST_RATIO = 0.5f;  // toasts only move if the new position costs less than half of the old one
 
 Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
@@ -49,7 +49,7 @@ class CoverageGrid {
     ComputePrefixSums();
   }
 
-  float CostOf(const Rectangle& area) {
+  float CostOfCovering(const Rectangle& area) {
     const CellRange cellRange(area);
     return static_cast<float>(CostSumAt(cellRange.Right, cellRange.Top) - CostSumAt(cellRange.Left, cellRange.Top) -
                               CostSumAt(cellRange.Right, cellRange.Bottom) +
@@ -95,7 +95,7 @@ class ScreenContent {
       if (canvas->FillsScreen()) canvases.push_back(canvas);
     std::stable_sort(canvases.begin(), canvases.end(),
                      [](const Canvas* a, const Canvas* b) { return a->PointerOrder() < b->PointerOrder(); });
-    for (const Canvas* canvas : canvases) AddObject(canvas->Object(), {{}, ScreenSize()}, GRAPHIC_COST);
+    for (const Canvas* canvas : canvases) AddObject(canvas->Object(), {{}, ScreenSize()}, GRAPHIC_COVERING_COST);
   }
 
   const std::vector<ScreenItem>& Items() const { return _items; }
@@ -107,15 +107,17 @@ class ScreenContent {
     if (&object == &_toastParent || !object.IsActive() || object.IsBeingDestroyed()) return;
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* canvasGroup = object.Get<CanvasGroup>(); canvasGroup && canvasGroup->Alpha() <= 0) return;
-    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) cost = MAP_COST;  // a map, which the user can move
-    if (object.Get<AvoidedByToasts>()) cost = GRAPHIC_COST;
+    if (object.Get<TransformGesture>() && !object.Get<ScrollView>())
+      cost = MAP_COVERING_COST;  // a map, which the user can move
+    if (object.Get<AvoidedByToasts>()) cost = GRAPHIC_COVERING_COST;
     Rectangle childClipArea = clipArea;
     if (const auto* rect = object.Get<RectTransform>()) {
       const Rectangle fullArea = rect->ScreenRectangle(), visibleArea = Intersection(fullArea, clipArea);
       if (const auto* graphic = object.Get<Graphic>(); graphic && IsVisible(*graphic))
         AddItem(*graphic, {visibleArea, cost});
-      if (cost == GRAPHIC_COST && object.Get<Selectable>() && AreaOf(visibleArea) > 0 && !FillsScreen(fullArea))
-        _items.push_back({visibleArea, static_cast<int>(BUTTON_COST / std::max(AreaOf(fullArea), 1.0f))});
+      if (cost == GRAPHIC_COVERING_COST && object.Get<Selectable>() && AreaOf(visibleArea) > 0 &&
+          !FillsScreen(fullArea))
+        _items.push_back({visibleArea, static_cast<int>(BUTTON_COVERING_COST / std::max(AreaOf(fullArea), 1.0f))});
       if (object.Get<Mask>()) childClipArea = visibleArea;
     }
     if (AreaOf(childClipArea) > 0)
@@ -173,25 +175,26 @@ void ToastLayout::OnEndOfFrame() {
   const Rectangle availableArea = RectOf(Object()).ScreenRectangle();
   const double now = CurrentClock().FrameStartedAt();
   const bool needsNewPosition =
-      _toasts.empty() || availableArea.Size() != std::exchange(_availableSize, availableArea.Size());
+      _toasts.empty() || availableArea.Size() != std::exchange(_availableAreaSize, availableArea.Size());
   const bool hasSameToasts = toasts == std::exchange(_toasts, toasts);
   if (!needsNewPosition && hasSameToasts && now < _nextPositionCheckAt) return;
-  _nextPositionCheckAt = now + CHECK_INTERVAL_SECONDS;
+  _nextPositionCheckAt = now + POSITION_CHECK_INTERVAL_SECONDS;
   ChoosePosition(availableArea, canvas->ScaleFactor(), needsNewPosition);
 }
 
 void ToastLayout::ChoosePosition(const Rectangle& availableArea, float pixelsPerUnit, bool needsNewPosition) {
   CoverageGrid coverageGrid(ScreenContent(Object()).Items());
   const Vector2 canvasSize = availableArea.Size() / pixelsPerUnit;
-  const auto costAt = [&](const Vector2& corner, float width, float height) {
+  const auto coveringCostAt = [&](const Vector2& corner, float width, float height) {
     const Vector2 upperLeft = Vector2(availableArea.Minimum.x, availableArea.Maximum.y) + corner * pixelsPerUnit,
                   margin(MIN_ITEM_DISTANCE * pixelsPerUnit);
-    return coverageGrid.CostOf({upperLeft - Vector2(0, height * pixelsPerUnit) - margin,
-                                upperLeft + Vector2(width * pixelsPerUnit, 0) + margin});
+    return coverageGrid.CostOfCovering({upperLeft - Vector2(0, height * pixelsPerUnit) - margin,
+                                        upperLeft + Vector2(width * pixelsPerUnit, 0) + margin});
   };
-  float lowestCost = needsNewPosition ? std::numeric_limits<float>::max()
-                                      : MAX_COST_RATIO * costAt(_stackCorner, _toastWidth,
-                                                                StackToasts(_toasts, _stackCorner, _toastWidth));
+  float lowestCost =
+      needsNewPosition
+          ? std::numeric_limits<float>::max()
+          : MAX_COST_RATIO * coveringCostAt(_stackCorner, _toastWidth, StackToasts(_toasts, _stackCorner, _toastWidth));
   Vector2 chosenCorner = _stackCorner;
   float chosenWidth = _toastWidth;
   for (const float maxWidth : TOAST_WIDTHS) {
@@ -201,7 +204,7 @@ void ToastLayout::ChoosePosition(const Rectangle& availableArea, float pixelsPer
     for (float stackTop = -TOAST_MARGIN; lowestCost > 0; stackTop -= SEARCH_STEP) {
       for (const float stackLeft :
            {(canvasSize.x - stackWidth) / 2, canvasSize.x - stackWidth - TOAST_MARGIN, TOAST_MARGIN}) {
-        if (const float cost = costAt({stackLeft, stackTop}, stackWidth, stackHeight); cost < lowestCost) {
+        if (const float cost = coveringCostAt({stackLeft, stackTop}, stackWidth, stackHeight); cost < lowestCost) {
           lowestCost = cost;
           chosenCorner = {stackLeft, stackTop};
           chosenWidth = stackWidth;

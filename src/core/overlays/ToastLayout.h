@@ -27,7 +27,7 @@ class ToastLayout : public Component {
   std::vector<Ref<SceneObject>> _toasts;  // from top to bottom
   Vector2 _stackCorner{0};  // canvas units from the object's upper left corner to that of the topmost toast
   float _toastWidth = 0;
-  Vector2 _availableSize{0};        // pixels
+  Vector2 _availableAreaSize{0};    // pixels
   double _nextPositionCheckAt = 0;  // seconds, as in FrameStartedAt()
 };
 

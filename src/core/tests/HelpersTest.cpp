@@ -85,16 +85,16 @@ class SceneHelpers : public PlomTest {};
 // Also tests HexToColor() and LoadPNG().
 TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   const std::string redImageBase64 = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
-  SymbolsCache cache;
-  cache.AddSymbols({{"red", redImageBase64}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
-  const TexturePtr redTexture = cache.at("red");
+  SymbolsCache symbolsCache;
+  symbolsCache.AddSymbols({{"red", redImageBase64}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
+  const TexturePtr redTexture = symbolsCache.at("red");
   EXPECT_EQ(redTexture->Width(), 3);
   EXPECT_EQ(Rig.LogCount("Symbol string is null or empty"), 1);
-  cache.AddSymbols(
+  symbolsCache.AddSymbols(
       {{"red", redImageBase64}, {"empty", redImageBase64}, {"broken", redImageBase64}, {"no image", redImageBase64}});
-  EXPECT_EQ(cache.at("red"), redTexture);
-  for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
-  EXPECT_THROW(cache.at("unknown"), std::out_of_range);
+  EXPECT_EQ(symbolsCache.at("red"), redTexture);
+  for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(symbolsCache.at(key), nullptr) << key;
+  EXPECT_THROW(symbolsCache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
   EXPECT_EQ(HexToColor("Fuchsia"), (Colour{1, 0, 1, 1}));
   EXPECT_EQ(HexToColor("reddish"), TRANSPARENT);

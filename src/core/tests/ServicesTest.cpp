@@ -41,18 +41,18 @@ TEST_F(ServicesTest, ConvertsCameraPositionToUserLocation) {
   constexpr double METRES_PER_LATITUDE = 111131.7, METRES_PER_LONGITUDE = 78846.8;  // per degree at 45° north
   struct Case {
     float RootYaw;
-    Vector3 Position;
+    Vector3 CameraPosition;
     double MetresNorth, MetresEast;
   };
-  for (const auto& [yaw, position, metresNorth, metresEast] :
+  for (const auto& [rootYaw, cameraPosition, metresNorth, metresEast] :
        {Case{0, {1, 5, 0}, 0, 0}, {0, {101, 0, 0}, 0, 100}, {90, {101, 0, 0}, 100, 0}, {90, {1, 0, 50}, 0, -50}}) {
     sceneRoot.Object().SetPosition({1, 2, 0});
-    sceneRoot.Object().SetEuler({0, yaw, 0});
-    cameraObject->SetPosition(position);
-    const GeoCoordinate location = locationManager.GetUserLocation();
-    EXPECT_NEAR((location.Latitude - 45) * METRES_PER_LATITUDE, metresNorth, 0.01);
-    EXPECT_NEAR((location.Longitude - 7) * METRES_PER_LONGITUDE, metresEast, 0.01);
-    EXPECT_EQ(location.Altitude, 300);
+    sceneRoot.Object().SetEuler({0, rootYaw, 0});
+    cameraObject->SetPosition(cameraPosition);
+    const GeoCoordinate userLocation = locationManager.GetUserLocation();
+    EXPECT_NEAR((userLocation.Latitude - 45) * METRES_PER_LATITUDE, metresNorth, 0.01);
+    EXPECT_NEAR((userLocation.Longitude - 7) * METRES_PER_LONGITUDE, metresEast, 0.01);
+    EXPECT_EQ(userLocation.Altitude, 300);
   }
   locationManager.SetOriginRotation(-30);
   cameraObject->SetEuler({20, 10, 0});
@@ -80,11 +80,11 @@ TEST_F(ServicesTest, LocationAfterWalkMatchesGeodesic) {
         locationManager.UpdateOriginLocation({latitude, 25});
         cameraObject->SetPosition(FromEuler({0, static_cast<float>(bearing), 0}) * FORWARD *
                                   static_cast<float>(walkedMetres));
-        const GeoCoordinate location = locationManager.GetUserLocation();
-        double trueLatitude, trueLongitude, error;
+        const GeoCoordinate userLocation = locationManager.GetUserLocation();
+        double trueLatitude, trueLongitude, errorMetres;
         ellipsoid.Direct(latitude, 25, bearing, walkedMetres, trueLatitude, trueLongitude);
-        ellipsoid.Inverse(trueLatitude, trueLongitude, location.Latitude, location.Longitude, error);
-        EXPECT_LT(error, tolerance) << latitude << "° north, " << walkedMetres << " m to " << bearing << "°";
+        ellipsoid.Inverse(trueLatitude, trueLongitude, userLocation.Latitude, userLocation.Longitude, errorMetres);
+        EXPECT_LT(errorMetres, tolerance) << latitude << "° north, " << walkedMetres << " m to " << bearing << "°";
       }
 }
 

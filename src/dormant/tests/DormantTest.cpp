@@ -232,18 +232,18 @@ TEST_F(DormantTest, DepthTextFollowsItsWorldPosition) {
   AddCamera();
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
-  auto& measurements = canvas->Add<PlacemarkHUDMeasurementsController>();
-  measurements.SizeTransform = &RectOf(*canvas);
-  measurements.DepthText = &AddText(*canvas, "Depth", "", {});
+  auto& measurementsController = canvas->Add<PlacemarkHUDMeasurementsController>();
+  measurementsController.SizeTransform = &RectOf(*canvas);
+  measurementsController.DepthText = &AddText(*canvas, "Depth", "", {});
   Rig.RunFrames(1);
-  measurements.DepthTextWorldPosition = {0, 0, 10};
-  measurements.TranslateDepthText();
-  EXPECT_EQ(measurements.DepthTextPosition(), Vector3(25, 0, 0));
-  EXPECT_EQ(measurements.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
-  measurements.DepthTextWorldPosition = {0, 0, -10};  // behind the camera
-  measurements.TranslateDepthText();
-  EXPECT_EQ(measurements.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
-  EXPECT_EQ(measurements.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+  measurementsController.DepthTextWorldPosition = {0, 0, 10};
+  measurementsController.TranslateDepthText();
+  EXPECT_EQ(measurementsController.DepthTextPosition(), Vector3(25, 0, 0));
+  EXPECT_EQ(measurementsController.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+  measurementsController.DepthTextWorldPosition = {0, 0, -10};  // behind the camera
+  measurementsController.TranslateDepthText();
+  EXPECT_EQ(measurementsController.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
+  EXPECT_EQ(measurementsController.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
 }
 
 TEST_F(DormantTest, ConvertsFullRecordToBaseRecord) {

@@ -57,19 +57,19 @@ TEST_F(InteractableButtonsTest, ButtonReactsToClicksAndSpeech) {
 
 TEST_F(InteractableButtonsTest, ScrollsOnlyOneStepAtATime) {
   auto& scrollable = SceneObject::Create("Content")->Add<Scrollable>();
-  std::vector<Vector3> positions;
+  std::vector<Vector3> reportedPositions;
   int finishedCount = 0;
-  const auto scrollSubscription =
-      scrollable.OnObjectScrollingEvent.Subscribe([&](const Vector3& position) { positions.push_back(position); });
+  const auto scrollSubscription = scrollable.OnObjectScrollingEvent.Subscribe(
+      [&](const Vector3& position) { reportedPositions.push_back(position); });
   const auto finishSubscription = scrollable.OnScrollFinished.Subscribe([&] { ++finishedCount; });
   scrollable.ScrollToDirection(3);
   scrollable.ScrollToDirection(1);
   scrollable.OnTouchUpdated({9, 9, 9});
   Rig.Wait(1);
-  EXPECT_EQ(positions.back(), Vector3(0.3f, 0, 0));
+  EXPECT_EQ(reportedPositions.back(), Vector3(0.3f, 0, 0));
   EXPECT_EQ(finishedCount, 1);
   scrollable.OnTouchUpdated({1, 5, 2});
-  EXPECT_EQ(positions.back(), Vector3(0.1f, 0, 0.2f));
+  EXPECT_EQ(reportedPositions.back(), Vector3(0.1f, 0, 0.2f));
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ TEST_F(SessionTest, EachSignInMethodOpensCompany) {
       {"shared link", [&] { Links->LinkReceived.Invoke(MakeLink("demo", "acme", "north", "sharedlink")); },
        "identity/signinsharedlink", false},
       {"code", [&] { CameraFeed->Show("demo|acme|north|more"); }, "identity/signindevice", true},
-      {"device", [&] { Adapter->DeviceSignInRequested.Invoke(); }, "identity/signinsuperdevicebydeviceid", true},
+      {"device", [&] { SignInAdapter->DeviceSignInRequested.Invoke(); }, "identity/signinsuperdevicebydeviceid", true},
   };
   for (const SignInMethod& method : signInMethods) {
     SCOPED_TRACE(method.Name);
@@ -41,7 +41,7 @@ TEST_F(SessionTest, EachSignInMethodOpensCompany) {
     Rig->RunFrames(2);
     EXPECT_FALSE(IsSignInScreenVisible());
     EXPECT_FALSE(FindObject("QrCodeFrame"));
-    EXPECT_FALSE(Adapter->HasUnprocessedSignIn());
+    EXPECT_FALSE(SignInAdapter->HasUnprocessedSignIn());
     for (const char* secret : {"token=demo", "refresh-demo", "demo|acme", "link-demo"})
       EXPECT_EQ(Rig->LogCount(secret), 0);
     CameraFeed->CapturedFrame = {};
@@ -303,7 +303,7 @@ TEST_F(SessionTest, NewTokenReplacesHangingRequest) {
 TEST_F(SessionTest, SignInWaitsForNetwork) {
   System->HasNetwork = false;
   constexpr const char* NO_NETWORK_TEXT = "Internet connection unavailable";
-  SceneObject& entryObject = StartEntryManager().Object();
+  SceneObject& entryManagerObject = StartEntryManager().Object();
   Rig->Wait(10);
   EXPECT_EQ(ToastCount(NO_NETWORK_TEXT), 1);
   EXPECT_FALSE(IsSignInScreenVisible());
@@ -311,7 +311,7 @@ TEST_F(SessionTest, SignInWaitsForNetwork) {
   Rig->Wait(1.4);
   EXPECT_EQ(ToastCount(NO_NETWORK_TEXT), 0);
   EXPECT_TRUE(IsSignInScreenVisible());
-  DestroyNow(Ref<SceneObject>(&entryObject));
+  DestroyNow(Ref<SceneObject>(&entryManagerObject));
   EXPECT_FALSE(IsSignInScreenVisible());  // the sign-in screen is destroyed, too
 
   System->HasNetwork = false;

@@ -26,9 +26,9 @@ TEST_F(SessionTest, StoresSecretsEncrypted) {
 TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
   const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   storage.Save("good", "secret");
-  const std::string validFile = ReadFile(System->Folder / "good.xml");
-  std::string changedFile = validFile;
-  changedFile[validFile.size() / 2] ^= 1;
+  const std::string validFileContent = ReadFile(System->Folder / "good.xml");
+  std::string changedFileContent = validFileContent;
+  changedFileContent[validFileContent.size() / 2] ^= 1;
   struct Case {
     const char* Name;
     std::string FileContent;
@@ -41,19 +41,19 @@ TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
                          {"an unfinished document", "<string>abc", {}},
                          {"a wrong entity", "<string>a&nbsp;</string>", {}},
                          {"nothing", "", {}},
-                         {"changed", changedFile, {}},
-                         {"cut", validFile.substr(0, 20), {}},
-                         {"the file of another key", validFile, {}}}) {
+                         {"changed", changedFileContent, {}},
+                         {"cut", validFileContent.substr(0, 20), {}},
+                         {"the file of another key", validFileContent, {}}}) {
     ReplaceFile(System->Folder / "other.xml", storedFile.FileContent);
     EXPECT_EQ(storage.Load("other"), storedFile.ExpectedText) << storedFile.Name;
   }
 }
 
 TEST_F(SessionTest, DecodesLinkParametersLikeFormData) {
-  auto& receiver = SingletonOf<DeepLinkReceiver>();
-  std::vector<std::string> directMessages;
-  const auto messageSubscription =
-      receiver.GnssDirectMessageReceived.Subscribe([&](const std::string& link) { directMessages.push_back(link); });
+  auto& linkReceiver = SingletonOf<DeepLinkReceiver>();
+  std::vector<std::string> gnssDirectMessages;
+  const auto messageSubscription = linkReceiver.GnssDirectMessageReceived.Subscribe(
+      [&](const std::string& link) { gnssDirectMessages.push_back(link); });
   struct Case {
     const char* Link;
     std::string ExpectedData;
@@ -66,14 +66,14 @@ TEST_F(SessionTest, DecodesLinkParametersLikeFormData) {
            {"https://open?token=T", ""},
            {"no link?token=T", ""},
            {"", ""}}) {
-    receiver.OnDeeplink(link);
+    linkReceiver.OnDeeplink(link);
     std::string receivedData;
-    for (const SignInTokenData& tokenData : receiver.GetLatestSignInTriggeredEvents())
+    for (const SignInTokenData& tokenData : linkReceiver.GetLatestSignInTriggeredEvents())
       receivedData = Join({tokenData.Data, tokenData.CompanySlug, tokenData.TeamSlug, ToText(tokenData.Type)}, " ");
     EXPECT_EQ(receivedData, expectedData) << link;
   }
-  receiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
-  EXPECT_EQ(directMessages, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
+  linkReceiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
+  EXPECT_EQ(gnssDirectMessages, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
   EXPECT_EQ(Rig->LogCount("token="), 0);
   EXPECT_EQ(Rig->LogCount("message="), 0);
 }
@@ -85,13 +85,13 @@ TEST_F(SessionTest, StoresLinkThatStartedApplication) {
 }
 
 TEST_F(SessionTest, CancelEndsQrCodeScan) {
-  auto& detector = SingletonOf<QrCodeDetector>();
-  auto scanTask = AsTask(detector.ScanQrCodeWithRetry());
-  RunCoroutine(scanTask, detector);
+  auto& qrCodeDetector = SingletonOf<QrCodeDetector>();
+  auto scanTask = AsTask(qrCodeDetector.ScanQrCodeWithRetry());
+  RunCoroutine(scanTask, qrCodeDetector);
   Rig->Wait(25);  // longer than the first attempt to find a code
   EXPECT_EQ(Rig->LogCount("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
-  detector.CancelQrCodeScanning();
+  qrCodeDetector.CancelQrCodeScanning();
   EXPECT_FALSE(FindObject("QrCodeFrame"));
   ASSERT_TRUE(Rig->RunUntil([&] { return scanTask.IsCompleted(); }, 1));
   EXPECT_EQ(scanTask.Result(), "");
@@ -139,19 +139,19 @@ TEST_F(SessionTest, RequestsPermissionsOneByOne) {
 
 TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
   const auto screenObject = Instantiate(&BuildPermissionScreen, "Permissions");
-  auto& screen = *screenObject->Get<PermissionScreenController>();
+  auto& permissionScreen = *screenObject->Get<PermissionScreenController>();
   bool isClosed = false;
-  const auto closeSubscription = screen.OnPermissionScreenClose.Subscribe([&] { isClosed = true; });
+  const auto closeSubscription = permissionScreen.OnPermissionScreenClose.Subscribe([&] { isClosed = true; });
   Rig->RunFrames(2);
-  EXPECT_TRUE(screen.PortraitView->IsActive());
-  EXPECT_FALSE(screen.PortraitCloseButton->Object().IsActive());
+  EXPECT_TRUE(permissionScreen.PortraitView->IsActive());
+  EXPECT_FALSE(permissionScreen.PortraitCloseButton->Object().IsActive());
   Screen->CurrentOrientation = ScreenOrientation::LandscapeLeft;
   Rig->Wait(0.4);
-  EXPECT_FALSE(screen.PortraitView->IsActive());
-  EXPECT_TRUE(screen.LandscapeView->IsActive());
-  EXPECT_EQ(screen.LandscapeInstructions->Text().find("\n\n"), std::string::npos);
-  screen.ShowCloseButton();
-  screen.LandscapeCloseButton->Click();
+  EXPECT_FALSE(permissionScreen.PortraitView->IsActive());
+  EXPECT_TRUE(permissionScreen.LandscapeView->IsActive());
+  EXPECT_EQ(permissionScreen.LandscapeInstructions->Text().find("\n\n"), std::string::npos);
+  permissionScreen.ShowCloseButton();
+  permissionScreen.LandscapeCloseButton->Click();
   EXPECT_TRUE(isClosed);
   EXPECT_FALSE(screenObject);
 }

@@ -103,9 +103,9 @@ class LinkAdapter : public IExternalSignInRequestAdapter {
   Event<> DeviceSignInRequested;
 
   Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
-    auto& receiver = SingletonOf<DeepLinkReceiver>();
-    const Subscription subscription = receiver.SignInTriggered.Subscribe(handler);
-    for (const SignInTokenData& tokenData : receiver.GetLatestSignInTriggeredEvents()) handler(tokenData);
+    auto& linkReceiver = SingletonOf<DeepLinkReceiver>();
+    const Subscription subscription = linkReceiver.SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& tokenData : linkReceiver.GetLatestSignInTriggeredEvents()) handler(tokenData);
     return subscription;
   }
   bool HasUnprocessedSignIn() const override {
@@ -157,7 +157,7 @@ class SessionTest : public ::testing::Test {
 
   EntryManager& StartEntryManager(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
     auto& entryManager = SceneObject::Create("Main")->Add<EntryManager>();
-    entryManager.InitData(&SingletonOf<QrCodeDetector>(), Adapter, task);
+    entryManager.InitData(&SingletonOf<QrCodeDetector>(), SignInAdapter, task);
     RaisedEvents.clear();
     entryManager.CompanySelected.AddListener(&entryManager, [this] { RaisedEvents += "selected "; });
     entryManager.SignInCanceled.AddListener(&entryManager, [this] { RaisedEvents += "cancelled "; });
@@ -211,7 +211,7 @@ class SessionTest : public ::testing::Test {
   const std::shared_ptr<FakeLinks> Links = std::make_shared<FakeLinks>();
   const std::shared_ptr<FakeCameraFeed> CameraFeed = std::make_shared<FakeCameraFeed>();
   const std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
-  const std::shared_ptr<LinkAdapter> Adapter = std::make_shared<LinkAdapter>();
+  const std::shared_ptr<LinkAdapter> SignInAdapter = std::make_shared<LinkAdapter>();
   std::unique_ptr<TestRig> Rig;
   Ref<ExecutionContext> Session;
   std::string RaisedEvents;  // names of the events that EntryManager or the company menu has raised

@@ -39,7 +39,7 @@ class StateMachineTest : public PlomTest {
   }
 
   // Triggers an event and returns the log of the actions that have run.
-  std::string Trigger(Walk event) {
+  std::string TriggerAndGetActions(Walk event) {
     TheWalker.ActionLog.clear();
     Machine.TriggerEvent(event);
     Rig.RunFrames(2);
@@ -97,8 +97,8 @@ TEST_F(StateMachineTest, LogsEachStepOfTransition) {
                         [](Walker&) { throw std::runtime_error("stumbled"); });
   StartMachine();
   TakeLogTexts();
-  Trigger(Walk::ToGarden);
-  Trigger(Walk::ToHall);
+  TriggerAndGetActions(Walk::ToGarden);
+  TriggerAndGetActions(Walk::ToHall);
   EXPECT_EQ(TakeLogTexts(),
             (std::vector<std::string>{"Walk: FSM. Handle event ToGarden in state Hall.",
                                       "Walk: FSM. Exit from state Hall.", "Walk: FSM. Transit to state Garden.",
@@ -133,7 +133,7 @@ TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   EXPECT_EQ(countLogLines("TRACE Walk: Handle event, queue contains 2 events"), 2);
   EXPECT_EQ(countLogLines("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
   EXPECT_EQ(countLogLines("Walk: FSM. Handle event Look in state Shed."), 1);
-  EXPECT_EQ(Trigger(Walk::ToHall), " locked +Hall");
+  EXPECT_EQ(TriggerAndGetActions(Walk::ToHall), " locked +Hall");
 }
 
 // Also tests that silent events are ignored, and that invalid transitions are logged and do not change the state.
@@ -146,16 +146,16 @@ TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddSilentEvent(Walk::Shout);
   StartMachine();
-  EXPECT_EQ(Trigger(Walk::Whistle), " global");
+  EXPECT_EQ(TriggerAndGetActions(Walk::Whistle), " global");
   TakeLogTexts();
-  Trigger(Walk::Shout);
+  TriggerAndGetActions(Walk::Shout);
   EXPECT_TRUE(TakeLogTexts().empty());
-  EXPECT_EQ(Trigger(Walk::ToBath), "");  // no exit action runs, because the new state was not created
-  EXPECT_EQ(Trigger(Walk::Look), "");
+  EXPECT_EQ(TriggerAndGetActions(Walk::ToBath), "");  // no exit action runs, because the new state was not created
+  EXPECT_EQ(TriggerAndGetActions(Walk::Look), "");
   EXPECT_EQ(Rig.LogCount("std::logic_error"), 2);
   EXPECT_TRUE(Machine.IsInState(Room::Hall));
-  Trigger(Walk::ToGarden);
-  EXPECT_EQ(Trigger(Walk::Whistle), " row");
+  TriggerAndGetActions(Walk::ToGarden);
+  EXPECT_EQ(TriggerAndGetActions(Walk::Whistle), " row");
 }
 
 TEST_F(StateMachineTest, RejectsDuplicateStatesAndActions) {

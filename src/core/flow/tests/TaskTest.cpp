@@ -103,7 +103,7 @@ TEST_F(TaskTest, TaskCancelledBeforeStartNeverRuns) {
 // Traces may be sent to the remote log, so they must not contain texts or records.
 TEST_F(TaskTest, TracesContainNoPrivateData) {
   Session->SetProperty("IsTraceLogEnabled", true);
-  const auto traceOfResult = [&](auto value) {
+  const auto runAndTakeTrace = [&](auto value) {
     using T = decltype(value);
     const auto task = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
     RunToEnd(task);
@@ -111,11 +111,11 @@ TEST_F(TaskTest, TracesContainNoPrivateData) {
     EXPECT_EQ(Rig.LogCount("secret"), 0);
     return TakeLogTexts().back();
   };
-  EXPECT_EQ(traceOfResult(7), "TRACE Task: Result end with value 7.");
-  EXPECT_EQ(traceOfResult(true), "TRACE Task: Result end with value True.");
-  EXPECT_EQ(traceOfResult(Colouring::Green), "TRACE Task: Result end with value Green.");
-  EXPECT_EQ(traceOfResult(Identity()), "TRACE Task: Result end with value Identity.");
-  traceOfResult(std::string("secret"));
+  EXPECT_EQ(runAndTakeTrace(7), "TRACE Task: Result end with value 7.");
+  EXPECT_EQ(runAndTakeTrace(true), "TRACE Task: Result end with value True.");
+  EXPECT_EQ(runAndTakeTrace(Colouring::Green), "TRACE Task: Result end with value Green.");
+  EXPECT_EQ(runAndTakeTrace(Identity()), "TRACE Task: Result end with value Identity.");
+  runAndTakeTrace(std::string("secret"));
 }
 
 TEST_F(TaskTest, CallbackFromOtherThreadCompletesTask) {
@@ -150,15 +150,15 @@ TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
 
 // Also tests when the handler of SetAppStateHandler() is called, and that destruction drops queued actions.
 TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
-  auto& executor = RoutineHost.Object().Add<ExecuteOnMainThread>();
+  auto& mainThreadExecutor = RoutineHost.Object().Add<ExecuteOnMainThread>();
   std::string actionLog;
   std::thread([&] {
-    executor.RunOnMainThread->Enqueue([&] {
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] {
       actionLog += "a";
-      executor.RunOnMainThread->Enqueue([&] { actionLog += "d"; });
+      mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "d"; });
     });
-    executor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
-    executor.RunOnMainThread->Enqueue([&] { actionLog += "c"; });
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "c"; });
   }).join();
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "a");
@@ -166,7 +166,7 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "acd");
 
-  executor.SetAppStateHandler([&] { actionLog += "!"; });
+  mainThreadExecutor.SetAppStateHandler([&] { actionLog += "!"; });
   Rig.TheEngine().NotifyFocus(true);
   Rig.TheEngine().NotifyPause(true);
   EXPECT_EQ(actionLog, "acd");
@@ -175,8 +175,8 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   Rig.TheEngine().NotifyQuit();
   EXPECT_EQ(actionLog, "acd!!!");
 
-  executor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&RoutineHost.Object())); });
-  executor.RunOnMainThread->Enqueue([&] { actionLog += "too late"; });
+  mainThreadExecutor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&RoutineHost.Object())); });
+  mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "too late"; });
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "acd!!!");
 }

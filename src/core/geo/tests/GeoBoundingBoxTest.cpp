@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 using Coordinates = GeoBoundingBox::Coordinates;
-const GeoBoundingBox BOX({0, 0}, {10, 10});
+const GeoBoundingBox TEN_DEGREE_BOX({0, 0}, {10, 10});
 
 double AreaOf(const Coordinates& polygon) {
   double doubledArea = 0;
@@ -36,7 +36,7 @@ TEST(GeoBoundingBox, RejectsWrongCornersAndFindsPointsInside) {
   const GeoBoundingBox pacificBox({-10, 170}, {10, -170});
   EXPECT_TRUE(pacificBox.Contains({0, 175}) && pacificBox.Contains({0, -175}));
   EXPECT_FALSE(pacificBox.Contains({0, 0}));
-  EXPECT_TRUE(BOX.Contains({10, 10}));
+  EXPECT_TRUE(TEN_DEGREE_BOX.Contains({10, 10}));
   const auto boxAroundPoint = GeoBoundingBox::BBoxFromCoordinate({0, 0}, 1000);
   EXPECT_NEAR(boxAroundPoint.SouthWest().Latitude, -0.008983152841195214, 1e-15);
   EXPECT_NEAR(GeoBoundingBox::WGS84EarthRadius(0), 6378137, 1e-6);
@@ -60,8 +60,9 @@ TEST(GeoBoundingBox, ReturnsLinePartsInsideBox) {
       {"from a vertex on one side through the opposite one", {{5, 0}, {5, 15}}, {{{5, 0}, {5, 10}}}},
       {"out from a vertex on the side", {{5, 5}, {5, 10}, {5, 15}}, {{{5, 5}, {5, 10}, {5, 10}}}},
   };
-  for (const auto& [name, line, partsInside] : cases) EXPECT_EQ(BOX.GetLineSegments(line), partsInside) << name;
-  const auto slopingParts = BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
+  for (const auto& [name, line, partsInside] : cases)
+    EXPECT_EQ(TEN_DEGREE_BOX.GetLineSegments(line), partsInside) << name;
+  const auto slopingParts = TEN_DEGREE_BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
   EXPECT_NEAR(slopingParts.at(0).back().Altitude, 3, 1e-9);
 }
 
@@ -102,7 +103,7 @@ TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
     comb.insert(comb.end(), {{12, toothLongitude - 0.001}, {9, toothLongitude}, {12, toothLongitude + 0.001}});
   }
   const std::clock_t clockAtStart = std::clock();
-  const auto parts = BOX.GetPolygonSegments(comb);
+  const auto parts = TEN_DEGREE_BOX.GetPolygonSegments(comb);
   EXPECT_LT(static_cast<double>(std::clock() - clockAtStart) / CLOCKS_PER_SEC, 1);
   EXPECT_EQ(parts.size(), static_cast<std::size_t>(TOOTH_COUNT));
   EXPECT_NEAR(AreaOf(parts), TOOTH_COUNT * 0.002 / 3 / 2, 1e-6);
@@ -132,14 +133,14 @@ TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
   for (const auto& [name, polygon, partCount, expectedArea] : cases) {
     const Coordinates reversedPolygon(polygon.rbegin(), polygon.rend());
     for (const auto& orientedPolygon : {polygon, reversedPolygon}) {
-      const auto clippedParts = BOX.GetPolygonSegments(orientedPolygon);
+      const auto clippedParts = TEN_DEGREE_BOX.GetPolygonSegments(orientedPolygon);
       EXPECT_EQ(clippedParts.size(), partCount) << name;
       EXPECT_NEAR(AreaOf(clippedParts), expectedArea, 1e-6) << name;
     }
   }
   // Outlines that intersect themselves, as outlines drawn by hand may do, are also clipped to the box.
-  for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
-    for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
+  for (const auto& part : TEN_DEGREE_BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
+    for (const GeoCoordinate& vertex : part) EXPECT_TRUE(TEN_DEGREE_BOX.Contains(vertex)) << ToText(vertex);
 
   // This polygon is two centimetres wide and lies on the box's west side. The result must be a narrow polygon, too.
   constexpr double POLYGON_SOUTH = 35.000407855, BOX_WEST = 139, CENTIMETRE = 1e-7;  // degrees
@@ -159,8 +160,8 @@ TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
 
   // A polygon inside the box keeps the order of its vertices.
   const Coordinates innerPolygon{{1, 1}, {1, 5}, {5, 5}};
-  EXPECT_EQ(BOX.GetPolygonSegments(innerPolygon).at(0), innerPolygon);
-  EXPECT_THROW(BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
+  EXPECT_EQ(TEN_DEGREE_BOX.GetPolygonSegments(innerPolygon).at(0), innerPolygon);
+  EXPECT_THROW(TEN_DEGREE_BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
 }
 
 }  // namespace

@@ -108,11 +108,12 @@ TEST_F(LogTest, WritesOneFilePerDay) {
 TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
   FileLog log(Phone.System->Folder.Path, {});
   log.Log("before", LogLevel::Info);
-  const std::string linesBefore = ReadLogFile("01-05-2024");
-  const auto originalHandler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit originalLimit{};
-  getrlimit(RLIMIT_FSIZE, &originalLimit);
-  const rlimit fullDiskLimit{linesBefore.size() + 10, originalLimit.rlim_max};  // no space for another line
+  const std::string linesBeforeFullDisk = ReadLogFile("01-05-2024");
+  const auto originalSignalHandler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit originalFileSizeLimit{};
+  getrlimit(RLIMIT_FSIZE, &originalFileSizeLimit);
+  const rlimit fullDiskLimit{linesBeforeFullDisk.size() + 10,
+                             originalFileSizeLimit.rlim_max};  // no space for another line
   setrlimit(RLIMIT_FSIZE, &fullDiskLimit);
   int failureCount = 0;
   for (int i = 0; i < 1500; ++i) {
@@ -123,11 +124,11 @@ TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
       ++failureCount;
     }
   }
-  const std::string linesWhileFull = ReadLogFile("01-05-2024");
-  setrlimit(RLIMIT_FSIZE, &originalLimit);
-  std::signal(SIGXFSZ, originalHandler);
+  const std::string linesWhileDiskFull = ReadLogFile("01-05-2024");
+  setrlimit(RLIMIT_FSIZE, &originalFileSizeLimit);
+  std::signal(SIGXFSZ, originalSignalHandler);
   EXPECT_EQ(failureCount, 3);
-  EXPECT_EQ(linesWhileFull, linesBefore);
+  EXPECT_EQ(linesWhileDiskFull, linesBeforeFullDisk);
 
   Rig.Clock().Advance(1);
   log.Log("after", LogLevel::Info);
@@ -138,28 +139,28 @@ TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
 }
 
 TEST_F(LogTest, SendsRemoteMessagesInBackground) {
-  LogService service;
-  LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
+  LogService logService;
+  LogentriesLog log(logService.Url, "to/ken", {.Project = "Plom"});
   log.Log("calm", LogLevel::Info);
   log.Log("alarm", LogLevel::Error);
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (service.ReceivedMessages().size() < 2 && std::chrono::steady_clock::now() < deadline) {
+  const auto stopWaitingAt = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (logService.ReceivedMessages().size() < 2 && std::chrono::steady_clock::now() < stopWaitingAt) {
     Rig.RunFrames(1, 0.1);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  EXPECT_THAT(service.ReceivedMessages(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
+  EXPECT_THAT(logService.ReceivedMessages(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
 // If a request fails, the rest of its batch is dropped. If the queue is full, new messages are dropped.
 TEST_F(LogTest, DropsMessagesAfterFailureOrOverflow) {
-  LogService service;
-  service.RefusedMessage = "2";
-  LogentriesLog log(service.Url, "t", {});
+  LogService logService;
+  logService.RefusedMessage = "2";
+  LogentriesLog log(logService.Url, "t", {});
   LogentriesLog::StopSending();  // stops the threads, so the following messages stay in the queue
   for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
-  const LogentriesLog restartedLog(service.Url, "t", {});  // starts the threads again
+  const LogentriesLog restartedLog(logService.Url, "t", {});  // starts the threads again
   LogentriesLog::StopSending(60);
-  const auto receivedMessages = service.ReceivedMessages();
+  const auto receivedMessages = logService.ReceivedMessages();
   ASSERT_EQ(receivedMessages.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
   EXPECT_EQ(receivedMessages[3], "t Info 10");
   EXPECT_EQ(receivedMessages.back(), "t Info 999");
@@ -172,10 +173,10 @@ TEST_F(LogTest, MissingContextIsNullInJson) {
 }
 
 TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
-  LogService service;
+  LogService logService;
   AppSettings& settings = AppSettings::Instance();
   const AppSettings originalSettings = settings;
-  settings.ReplaceBackendServer(service.Url);
+  settings.ReplaceBackendServer(logService.Url);
   const auto logObject = SceneObject::Create("Log");
   logObject->Add<LogHandlersManager>();
   WriteLog(LogKind::Warning, "careful");
@@ -188,7 +189,7 @@ TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
   settings = originalSettings;
 
   std::string sentMessages;
-  for (const std::string& message : service.ReceivedMessages()) sentMessages += message + "\n";
+  for (const std::string& message : logService.ReceivedMessages()) sentMessages += message + "\n";
   const std::string fileContent = ReadLogFile("01-05-2024");
   for (const std::string& logText : {sentMessages, fileContent}) {
     EXPECT_NE(logText.find("careful"), std::string::npos);

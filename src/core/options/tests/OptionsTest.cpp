@@ -142,10 +142,10 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   storedOptions.GnssBridgeName = "Van";
   storedOptions.CalloutState = CalloutState::Text;
   storedOptions.PitViewType = PitViewType::Portal;
-  const auto movedFile = Phone.System->Folder / "away";
+  const auto movedOptionsFile = Phone.System->Folder / "away";
   for (const bool savesByUpdateOptions : {true, false}) {
     ReplaceFile(OptionsFile, ToJson(storedOptions));
-    std::filesystem::rename(OptionsFile, movedFile);
+    std::filesystem::rename(OptionsFile, movedOptionsFile);
     std::filesystem::create_directory(OptionsFile);  // a folder with the file's name cannot be read
     ActivateCompany(FirstCompany);
     Manager.ReloadOptions().Step();
@@ -156,7 +156,7 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
     EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::None);
 
     std::filesystem::remove(OptionsFile);
-    std::filesystem::rename(movedFile, OptionsFile);
+    std::filesystem::rename(movedOptionsFile, OptionsFile);
     Language reportedLanguage{};
     const auto subscription =
         Manager.OnLanguageChanged.Subscribe([&](Language language) { reportedLanguage = language; });

@@ -61,17 +61,17 @@ TEST_F(ScreenTest, ToastTimePausesInBackground) {
 }
 
 TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
-  const Guid firstId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
-  EXPECT_EQ(ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy"), firstId);
+  const Guid firstToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_EQ(ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy"), firstToastId);
   Wait(60);
   EXPECT_EQ(ToastTexts(), Texts{"busy"});
 
   ToastManager->ShowNotification(NotificationType::Info, "short");  // removes "busy" from the list of recent messages
-  const Guid secondId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
-  EXPECT_NE(secondId, firstId);
+  const Guid secondToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_NE(secondToastId, firstToastId);
   EXPECT_TRUE(ToastManager->ShowNotificationPermanent(NotificationType::Info, "short").IsEmpty());
-  ToastManager->HideNotification(firstId);
-  ToastManager->HideNotification(firstId);
+  ToastManager->HideNotification(firstToastId);
+  ToastManager->HideNotification(firstToastId);
   ToastManager->HideNotification({});
   EXPECT_EQ(ToastTexts(), (Texts{"short", "busy"}));
 
