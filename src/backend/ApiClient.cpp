@@ -21,9 +21,9 @@ struct GeolocationResponse {
 PLOM_DESCRIBE(GeolocationResponse, Location, Accuracy)
 
 RoutineOf<DetectedLocation> LoadLocation(RoutineOf<GeolocationResponse> locationRequest) {
-  const auto task = AsTask(std::move(locationRequest));
-  co_yield task.Run();
-  const GeolocationResponse response = task.Result();
+  const auto geolocationTask = AsTask(std::move(locationRequest));
+  co_yield geolocationTask.Run();
+  const GeolocationResponse response = geolocationTask.Result();
   if (!response.Location) throw std::runtime_error("The geolocation service returned no location.");
   DetectedLocation detectedLocation;
   detectedLocation.Coordinate = GeoCoordinate(response.Location->Latitude, response.Location->Longitude);

@@ -27,28 +27,29 @@ std::vector<float> ParseHeights(const std::string& response, std::string_view me
 }
 
 RoutineOf<float> LoadFirstHeight(RoutineOf<HttpResponsePtr> heightRequest, std::string_view memberName) {
-  const auto task = AsTask(std::move(heightRequest));
-  co_yield task.Run();
-  const std::vector<float> heights = ParseHeights(task.Result()->Body, memberName);
+  const auto heightTask = AsTask(std::move(heightRequest));
+  co_yield heightTask.Run();
+  const std::vector<float> heights = ParseHeights(heightTask.Result()->Body, memberName);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
 RoutineOf<ElevationData> LoadHeightGrid(RoutineOf<HttpResponsePtr> gridRequest, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
-  const auto task = AsTask(std::move(gridRequest));
-  co_yield task.Run();
-  ElevationData grid;
-  grid.Columns = grid.Rows = gridSize + 1;
-  grid.Heights = ParseHeights(task.Result()->Body, "elevations");
-  if (grid.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
-  const auto [lowest, highest] = std::minmax_element(grid.Heights.begin(), grid.Heights.end());
-  grid.Min = *lowest;
-  grid.Max = *highest;
-  co_yield std::move(grid);
+  const auto gridTask = AsTask(std::move(gridRequest));
+  co_yield gridTask.Run();
+  ElevationData heightGrid;
+  heightGrid.Columns = heightGrid.Rows = gridSize + 1;
+  heightGrid.Heights = ParseHeights(gridTask.Result()->Body, "elevations");
+  if (heightGrid.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
+  const auto [lowestHeight, highestHeight] = std::minmax_element(heightGrid.Heights.begin(), heightGrid.Heights.end());
+  heightGrid.Min = *lowestHeight;
+  heightGrid.Max = *highestHeight;
+  co_yield std::move(heightGrid);
 }
 
-RestRequest BuildPointRequest(const char* urlTemplate, const GeoCoordinate& coordinate, const char* heightReference) {
+RestRequest BuildPointHeightRequest(const char* urlTemplate, const GeoCoordinate& coordinate,
+                                    const char* heightReference) {
   return {.UrlTemplate = urlTemplate,
           .Parameters = {{"latitude", NumberText(coordinate.Latitude)},
                          {"longitude", NumberText(coordinate.Longitude)},
@@ -63,15 +64,16 @@ BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext
               {{"key", std::move(bingApiKey)}}) {}
 
 RoutineOf<float> BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return LoadFirstHeight(_client.Send(BuildPointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return LoadFirstHeight(_client.Send(BuildPointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")),
+                         "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return LoadFirstHeight(_client.Send(BuildPointRequest(GEOID_UNDULATION_URL, coordinate, "")), "offsets");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(GEOID_UNDULATION_URL, coordinate, "")), "offsets");
 }
 
 RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude,

@@ -42,8 +42,8 @@ PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResul
     hasAllRecords &= response->Status == PlacemarksSearchStatus::Success;
     for (const PlacemarkPtr& record : response->PlacemarkBaseDataList)
       if (recordIds.insert(record->UniqueId()).second) mergedResult->PlacemarkBaseDataList.push_back(record);
-    for (const std::string& id : response->PlacemarkBaseDataList.SkippedIds)
-      if (skippedIds.insert(id).second) mergedResult->PlacemarkBaseDataList.SkippedIds.push_back(id);
+    for (const std::string& skippedId : response->PlacemarkBaseDataList.SkippedIds)
+      if (skippedIds.insert(skippedId).second) mergedResult->PlacemarkBaseDataList.SkippedIds.push_back(skippedId);
     for (const auto& symbol : response->Symbols)
       if (symbolKeys.insert(symbol.first).second) mergedResult->Symbols.push_back(symbol);
   }
@@ -56,7 +56,7 @@ PlacemarksSearchResultPtr MergeResponses(const std::vector<PlacemarksSearchResul
 
 RoutineOf<BoxSearch::Response> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
   _lastQuarterFailure = nullptr;
-  const auto searchTask = AsTask(_sendRequest(box));
+  const auto searchTask = AsTask(_sendSearchRequest(box));
   co_yield searchTask.Run();
   const Response firstResponse = searchTask.Result();
   if (!MayLackRecords(*firstResponse, box)) {
@@ -91,7 +91,7 @@ Routine BoxSearch::SearchQuarters(std::size_t boxIndex) {
   std::size_t unansweredQuarterCount = quarters.size();
   for (const PlacemarkSearchInBboxRequest& quarter : quarters) {
     if (IsConnectionLost(_lastQuarterFailure)) break;  // the requests for the other quarters would fail, too
-    const auto searchTask = AsTask(_sendRequest(quarter));
+    const auto searchTask = AsTask(_sendSearchRequest(quarter));
     co_yield searchTask.Run();
     if (searchTask.IsFaulted()) {
       _lastQuarterFailure = searchTask.Exception();

@@ -18,7 +18,7 @@ class BoxSearch {
 
   // If several requests are needed, calls onResponse with each response as soon as it arrives.
   explicit BoxSearch(SendRequest sendRequest, ResponseHandler onResponse = {})
-      : _sendRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
+      : _sendSearchRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
 
   // Sends up to 21 requests, one after the other. The result's status is PartialSuccess if records may be missing, for
   // example because the request for a quarter has failed. box.Size must be PlacemarkSize::Base. This object must
@@ -30,7 +30,7 @@ class BoxSearch {
  private:
   Routine SearchQuarters(std::size_t boxIndex);
 
-  const SendRequest _sendRequest;
+  const SendRequest _sendSearchRequest;
   const ResponseHandler _onResponse;
   struct SearchedBox {
     PlacemarkSearchInBboxRequest Box;

@@ -49,9 +49,9 @@ RestRequest BuildSearchRequest(const char* urlTemplate, const std::string& compa
 void RemovePlacemarksWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
-    const std::string id = placemark ? placemark->Id : "without data";
-    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", id);
-    placemarks.SkippedIds.push_back(id);
+    const std::string skippedId = placemark ? placemark->Id : "without data";
+    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", skippedId);
+    placemarks.SkippedIds.push_back(skippedId);
     return true;
   });
 }
@@ -66,8 +66,8 @@ PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILo
 // RestClient::Send has no such timeout. If a required argument is missing, the routine throws when it runs, not when it
 // is created.
 RoutineOf<HttpResponsePtr> SendWithConnectTimeout(RestClient client, RestRequest request) {
-  const auto sendTask =
-      AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
+  const auto sendTask = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)),
+                                                                                   client.SessionProperties()));
   co_yield sendTask.Run();
   co_yield sendTask.Result();
 }
@@ -75,9 +75,10 @@ RoutineOf<HttpResponsePtr> SendWithConnectTimeout(RestClient client, RestRequest
 // Does not parse on the main thread, because parsing thousands of placemarks takes longer than a frame.
 RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnPoolThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
                                                                 const char* logFormat) {
-  const auto task = AsTask(std::move(searchRequest));
-  co_yield task.Run();
-  const auto parseJob = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const auto parseJob =
+      RunJob([response = searchTask.Result(), log] { return ParseSearchResult(response->Body, *log); });
   co_yield Operation(parseJob);
   PlacemarksSearchResultPtr result;
   try {
@@ -91,9 +92,9 @@ RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnPoolThread(RoutineOf<HttpRe
 
 RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnMainThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
                                                                 const char* logFormat) {
-  const auto task = AsTask(std::move(searchRequest));
-  co_yield task.Run();
-  const PlacemarksSearchResultPtr result = ParseSearchResult(task.Result()->Body, *log);
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const PlacemarksSearchResultPtr result = ParseSearchResult(searchTask.Result()->Body, *log);
   log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
   co_yield result;
 }

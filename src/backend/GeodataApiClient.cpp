@@ -31,31 +31,31 @@ constexpr const char* EGM2008_UNDULATION_URL =
 
 std::string ProviderIdText(const std::optional<Guid>& providerId) { return providerId ? providerId->Text() : "null"; }
 
-RestParameters PointParameters(double latitude, double longitude) {
+RestParameters PointUrlParameters(double latitude, double longitude) {
   return {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}};
 }
 
-RestParameters PointParameters(const std::string& companySlug, double latitude, double longitude,
-                               const std::optional<Guid>& providerId) {
-  RestParameters parameters = PointParameters(latitude, longitude);
+RestParameters PointUrlParameters(const std::string& companySlug, double latitude, double longitude,
+                                  const std::optional<Guid>& providerId) {
+  RestParameters parameters = PointUrlParameters(latitude, longitude);
   parameters.emplace_back("companySlug", companySlug);
   parameters.emplace_back("customProviderId", ProviderIdText(providerId));
   return parameters;
 }
 
 RoutineOf<float> LoadValidHeight(RoutineOf<ValueViewModel<float>> heightRequest) {
-  const auto task = AsTask(std::move(heightRequest));
-  co_yield task.Run();
-  const float height = task.Result().Data;
+  const auto heightTask = AsTask(std::move(heightRequest));
+  co_yield heightTask.Run();
+  const float height = heightTask.Result().Data;
   if (!ValidHeight(height))
     throw std::runtime_error(Format("{0} m is not a valid height: there are no measurements.", height));
   co_yield height;
 }
 
 RoutineOf<std::string> LoadTileUrl(RoutineOf<HttpResponsePtr> urlRequest) {
-  const auto task = AsTask(std::move(urlRequest));
-  co_yield task.Run();
-  const HttpResponsePtr response = task.Result();
+  const auto urlTask = AsTask(std::move(urlRequest));
+  co_yield urlTask.Run();
+  const HttpResponsePtr response = urlTask.Result();
   const JsonDocument document(response->Body);
   co_yield document.Root().RequiredMember("Value").AsText();
 }
@@ -76,24 +76,25 @@ RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companyS
                                                       {"defaultQuality", defaultQuality ? "True" : "False"},
                                                       {"customProviderId", ProviderIdText(customMapProvider)}},
                                        .TimeoutSeconds = GET_TILE_DATA_TIMEOUT_REQUEST});
-  return LoadTileUrl(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
+  return LoadTileUrl(
+      HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.SessionProperties()));
 }
 
 RoutineOf<float> GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude,
                                                                double longitude,
                                                                std::optional<Guid> customProviderId) const {
-  return GetHeight(ORTOMETRIC_ELEVATION_URL, PointParameters(companySlug, latitude, longitude, customProviderId));
+  return GetHeight(ORTOMETRIC_ELEVATION_URL, PointUrlParameters(companySlug, latitude, longitude, customProviderId));
 }
 
 RoutineOf<float> GeodataApiClient::GetEllipsoidalHeightAtPoint(const std::string& companySlug,
                                                                const GeoCoordinate& coordinate,
                                                                std::optional<Guid> customProviderId) const {
   return GetHeight(ELLIPSOIDAL_ELEVATION_URL,
-                   PointParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
+                   PointUrlParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
 }
 
 RoutineOf<float> GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return GetHeight(EGM2008_UNDULATION_URL, PointParameters(coordinate.Latitude, coordinate.Longitude));
+  return GetHeight(EGM2008_UNDULATION_URL, PointUrlParameters(coordinate.Latitude, coordinate.Longitude));
 }
 
 RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& companySlug,
@@ -103,7 +104,7 @@ RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& compa
 }
 
 RoutineOf<float> GeodataApiClient::GetElevation(double latitude, double longitude) const {
-  return GetHeight(ELEVATION_URL, PointParameters(latitude, longitude));
+  return GetHeight(ELEVATION_URL, PointUrlParameters(latitude, longitude));
 }
 
 RoutineOf<float> GeodataApiClient::GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,

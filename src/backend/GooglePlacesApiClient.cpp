@@ -15,10 +15,10 @@ constexpr std::array FIELD_NAMES{
     "place_id",          "plus_code", "scope", "types"};
 
 std::string FieldNamesOf(BasicOutputFields fields) {
-  std::vector<std::string> names;
+  std::vector<std::string> fieldNames;
   for (std::size_t i = 0; i < FIELD_NAMES.size(); ++i)
-    if (static_cast<int>(fields) & 1 << i) names.push_back(FIELD_NAMES[i]);
-  return Join(names, ",");
+    if (static_cast<int>(fields) & 1 << i) fieldNames.push_back(FIELD_NAMES[i]);
+  return Join(fieldNames, ",");
 }
 
 }  // namespace

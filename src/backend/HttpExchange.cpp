@@ -50,23 +50,25 @@ bool HaveSameUserAndTeams(const IdentityViewModel& a, const IdentityViewModel& b
 
 // Stores the identity in the session as "RefusedIdentity" if this failure of its token renewal means that the user must
 // sign in again. Does nothing if the session has another identity by now.
-void StoreRefusedIdentity(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
-  if (RequiresNewSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
-    session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
+void StoreRefusedIdentity(IExecutionContext& sessionProperties, const IdentityPtr& identity,
+                          const std::exception_ptr& failure) {
+  if (RequiresNewSignIn(failure) && sessionProperties.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
+    sessionProperties.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 
 // True for 403, as the user may have been removed from the team, and for 404, as the team may have been deleted.
-bool MayHaveLostAccess(int status) { return status == 403 || status == 404; }
+bool MayUserHaveLostAccess(int status) { return status == 403 || status == 404; }
 
 // Returns true at most once a minute: the caller then renews the identity after a 403 or 404, as the user may have new
 // rights. Without this limit, each request to a forbidden resource would cause a renewal.
-bool TryBeginRightsRenewal(IExecutionContext& session) {
+bool TryBeginRightsRenewal(IExecutionContext& sessionProperties) {
   constexpr double RENEWAL_INTERVAL_SECONDS = 60;
   const double now = CurrentClock().MonotonicSeconds();
   double lastRenewalAt = 0;
-  if (session.TryGetProperty("RightsRenewedAt", lastRenewalAt) && now < lastRenewalAt + RENEWAL_INTERVAL_SECONDS)
+  if (sessionProperties.TryGetProperty("RightsRenewedAt", lastRenewalAt) &&
+      now < lastRenewalAt + RENEWAL_INTERVAL_SECONDS)
     return false;
-  session.SetProperty("RightsRenewedAt", now);
+  sessionProperties.SetProperty("RightsRenewedAt", now);
   return true;
 }
 
@@ -85,11 +87,11 @@ struct HttpCallCanceller {
 };
 
 // Returns the session's throttle for log entries about failures, which is created at the first call.
-FailureLogThrottle& FailureLogThrottleOf(IExecutionContext& session) {
+FailureLogThrottle& FailureLogThrottleOf(IExecutionContext& sessionProperties) {
   std::shared_ptr<FailureLogThrottle> throttle;
-  if (!session.TryGetProperty("FailureLogThrottle", throttle)) {
+  if (!sessionProperties.TryGetProperty("FailureLogThrottle", throttle)) {
     throttle = std::make_shared<FailureLogThrottle>();
-    session.SetProperty("FailureLogThrottle", throttle);
+    sessionProperties.SetProperty("FailureLogThrottle", throttle);
   }
   return *throttle;
 }
@@ -175,17 +177,17 @@ bool MayHaveStoredRecord(const std::exception_ptr& failure) {
   return false;
 }
 
-HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
+HttpExchange::HttpExchange(HttpRequest request, SessionPtr sessionProperties)
     : _request(std::move(request)),
-      _session(std::move(session)),
+      _sessionProperties(std::move(sessionProperties)),
       _requestType(RequestType::Http),
       _requestSummary(SummarizeForLog(_request)) {
-  ThrowIfEmpty(_session, "executionContext");
+  ThrowIfEmpty(_sessionProperties, "executionContext");
 }
 
-HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, RequestSummary summary)
+HttpExchange::HttpExchange(HttpRequest request, SessionPtr sessionProperties, RequestSummary summary)
     : _request(std::move(request)),
-      _session(std::move(session)),
+      _sessionProperties(std::move(sessionProperties)),
       _requestType(RequestType::Rest),
       _requestSummary(std::move(summary)) {}
 
@@ -221,17 +223,17 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
     co_yield SendWithRetries(exchange);
     co_return;
   } catch (const RequestFailure& failure) {
-    if (MayHaveLostAccess(failure.Status()) && TryBeginRightsRenewal(*exchange->_session))
+    if (MayUserHaveLostAccess(failure.Status()) && TryBeginRightsRenewal(*exchange->_sessionProperties))
       lostAccessFailure = std::current_exception();
     else if (failure.Status() != UNAUTHORIZED_STATUS)
       throw;
   }
 
-  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
+  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_sessionProperties);
   const auto renewalTask = AsTask(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
   co_yield renewalTask.Run();
   if (renewalTask.IsFaulted() && lostAccessFailure) std::rethrow_exception(lostAccessFailure);
-  if (renewalTask.IsFaulted()) StoreRefusedIdentity(*exchange->_session, identity, renewalTask.Exception());
+  if (renewalTask.IsFaulted()) StoreRefusedIdentity(*exchange->_sessionProperties, identity, renewalTask.Exception());
   exchange->StoreRenewedIdentity(renewalTask.Result());
   co_yield SendWithRetries(exchange);
 }
@@ -249,14 +251,14 @@ Routine HttpExchange::SendWithRetries(Ptr exchange) {
 
 Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
-  exchange->SetSessionHeader();
+  exchange->SetSessionIdHeader();
   const auto call = SendHttp(exchange->_request);
   const HttpCallCanceller callCanceller{exchange->ChangesNoRecords() ? call : nullptr};
   co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
   if (response.Outcome == HttpOutcome::Answered) exchange->_response = HttpResponsePtr(call, &response);
-  if (response.Outcome != HttpOutcome::Answered || !exchange->CountsAsSuccess(response.Status) ||
+  if (response.Outcome != HttpOutcome::Answered || !exchange->IsSuccessForRequestType(response.Status) ||
       exchange->IsUnexpectedWebPage(response))
     throw RequestFailure(ErrorReason(exchange->DescribeFailure(response)), exchange->_response,
                          exchange->MayHaveStoredRecord(response));
@@ -290,10 +292,11 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
   const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
-  const bool isRightsRenewal = MayHaveLostAccess(response->Status) && TryBeginRightsRenewal(*exchange->_session);
+  const bool isRightsRenewal =
+      MayUserHaveLostAccess(response->Status) && TryBeginRightsRenewal(*exchange->_sessionProperties);
   if (response->Status != UNAUTHORIZED_STATUS && !isRightsRenewal) co_return response;
 
-  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
+  const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_sessionProperties);
   try {
     const IdentityPtr renewedIdentity =
         co_await identityClient.RefreshAccessTokenAsync(identity->RefreshToken, identity->SharedLinkToken, stop);
@@ -302,7 +305,7 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
     throw;
   } catch (...) {
     if (isRightsRenewal) co_return response;
-    StoreRefusedIdentity(*exchange->_session, identity, std::current_exception());
+    StoreRefusedIdentity(*exchange->_sessionProperties, identity, std::current_exception());
     throw;
   }
   co_return co_await SendOnceAsync(exchange, stop);
@@ -310,7 +313,7 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
 
 Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token stop) {
   exchange->_response = nullptr;
-  exchange->SetSessionHeader();
+  exchange->SetSessionIdHeader();
   const auto call = SendHttp(exchange->_request);
   const std::stop_callback cancelOnStop(stop, [call] { call->Cancel(); });
   co_await Done(call);
@@ -328,7 +331,7 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
 }
 
 IdentityPtr HttpExchange::RequireIdentity() const {
-  const auto identity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  const auto identity = _sessionProperties->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (!identity)
     throw std::logic_error(_requestType == RequestType::Rest
                                ? "User should be authenticated in ourder to make authorized request."
@@ -345,9 +348,9 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
 // Uses the renewed token for the next attempt. Stores the renewed identity in the session, unless the user has signed
 // out meanwhile, or the session has got an identity with another user, other companies or other teams.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
-  const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  const auto currentIdentity = _sessionProperties->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (WasSentWithTokenOf(*currentIdentity) || HaveSameUserAndTeams(*currentIdentity, *identity))
-    _session->SetProperty(IDENTITY_PROPERTY, identity);
+    _sessionProperties->SetProperty(IDENTITY_PROPERTY, identity);
   SetHeader(AUTHORIZATION_HEADER, BearerTokenOf(*identity));
 }
 
@@ -358,12 +361,15 @@ bool HttpExchange::WasSentWithTokenOf(const IdentityViewModel& identity) const {
 // If an authorized request got the status 403 or 404, stores its identity in the session as "ForbiddenIdentity". Does
 // nothing if the session has another identity by now.
 void HttpExchange::StoreForbiddenIdentity() const {
-  if (!IsAuthorized || !_response || !MayHaveLostAccess(_response->Status)) return;
-  const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (WasSentWithTokenOf(*currentIdentity)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, currentIdentity);
+  if (!IsAuthorized || !_response || !MayUserHaveLostAccess(_response->Status)) return;
+  const auto currentIdentity = _sessionProperties->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (WasSentWithTokenOf(*currentIdentity))
+    _sessionProperties->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, currentIdentity);
 }
 
-void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }
+void HttpExchange::SetSessionIdHeader() {
+  SetHeader(SESSION_ID_HEADER, _sessionProperties->GetProperty<Guid>("SessionId").Text());
+}
 
 void HttpExchange::SetHeader(std::string_view name, std::string value) {
   std::erase_if(_request.Headers, [&](const auto& header) { return EqualsIgnoreCase(header.first, name); });
@@ -373,7 +379,7 @@ void HttpExchange::SetHeader(std::string_view name, std::string value) {
 // True if an authorized request gets a web page with a success status, such as the sign-in page of a network or a
 // maintenance page. Then the service has not received the request.
 bool HttpExchange::IsUnexpectedWebPage(const HttpResponse& response) const {
-  return IsAuthorized && CountsAsSuccess(response.Status) && IsWebPage(response);
+  return IsAuthorized && IsSuccessForRequestType(response.Status) && IsWebPage(response);
 }
 
 void HttpExchange::ThrowInvalidResponse() const {
@@ -381,7 +387,7 @@ void HttpExchange::ThrowInvalidResponse() const {
   throw RequestFailure(ErrorReason(std::current_exception()), _response, true);
 }
 
-bool HttpExchange::CountsAsSuccess(int status) const {
+bool HttpExchange::IsSuccessForRequestType(int status) const {
   return _requestType == RequestType::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
@@ -419,8 +425,8 @@ void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
   const std::string statusText = isRestRequest ? Replace(StatusText(status), " ", "")
                                  : _response   ? std::to_string(status)
                                                : "";
-  if (!FailureLogThrottleOf(*_session).ShouldLog(
-          Join({_requestSummary.Method, _requestSummary.Address, statusText, MessageOf(failure)}, " ")))
+  if (!FailureLogThrottleOf(*_sessionProperties)
+           .ShouldLog(Join({_requestSummary.Method, _requestSummary.Address, statusText, MessageOf(failure)}, " ")))
     return;
   const std::string body = !_response ? "" : HasSecretResponse ? std::to_string(status) : _response->Body;
   WriteLog(LogKind::Error,

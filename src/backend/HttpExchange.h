@@ -65,8 +65,8 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
     std::string Parameters;
   };
 
-  HttpExchange(HttpRequest request, SessionPtr session);                          // RequestType::Http
-  HttpExchange(HttpRequest request, SessionPtr session, RequestSummary summary);  // RequestType::Rest
+  HttpExchange(HttpRequest request, SessionPtr sessionProperties);                          // RequestType::Http
+  HttpExchange(HttpRequest request, SessionPtr sessionProperties, RequestSummary summary);  // RequestType::Rest
 
   bool IsAuthorized = false;
   bool HasSecretResponse = false;  // if true, the response is neither logged nor quoted in error messages
@@ -99,9 +99,9 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void StoreRenewedIdentity(const IdentityPtr& identity);
   bool WasSentWithTokenOf(const IdentityViewModel& identity) const;
   void StoreForbiddenIdentity() const;
-  void SetSessionHeader();
+  void SetSessionIdHeader();
   void SetHeader(std::string_view name, std::string value);
-  bool CountsAsSuccess(int status) const;
+  bool IsSuccessForRequestType(int status) const;
   bool IsUnexpectedWebPage(const HttpResponse& response) const;
   bool ChangesNoRecords() const;
   bool MayHaveStoredRecord(const HttpResponse& response) const;
@@ -110,7 +110,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   void LogFailure(const std::exception_ptr& failure) const;
 
   HttpRequest _request;
-  SessionPtr _session;
+  SessionPtr _sessionProperties;
   RequestType _requestType;
   RequestSummary _requestSummary;
   HttpResponsePtr _response;

@@ -53,9 +53,9 @@ IdentityPtr AddMissingTokens(const IdentityPtr& identity, const std::string& ref
 
 RoutineOf<IdentityPtr> LoadRenewedIdentity(RoutineOf<IdentityPtr> renewalRequest, std::string refreshToken,
                                            std::string sharedLinkToken) {
-  const auto task = AsTask(std::move(renewalRequest));
-  co_yield task.Run();
-  co_yield AddMissingTokens(task.Result(), refreshToken, sharedLinkToken);
+  const auto renewalTask = AsTask(std::move(renewalRequest));
+  co_yield renewalTask.Run();
+  co_yield AddMissingTokens(renewalTask.Result(), refreshToken, sharedLinkToken);
 }
 
 Async<IdentityPtr> LoadRenewedIdentity(Async<HttpResponsePtr> renewalRequest, std::string refreshToken,
@@ -110,9 +110,9 @@ Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refres
                                        .Headers = SharedLinkHeader(sharedLinkToken),
                                        .Body = ToJson(TokenRefreshRequest{refreshToken}),
                                        .ContentType = JSON_UTF8_CONTENT_TYPE});
-  return LoadRenewedIdentity(
-      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_RESPONSE),
-      std::move(refreshToken), std::move(sharedLinkToken));
+  return LoadRenewedIdentity(HttpTaskFactory::CreateHttpTask(std::move(request), _client.SessionProperties(),
+                                                             std::move(stop), HAS_SECRET_RESPONSE),
+                             std::move(refreshToken), std::move(sharedLinkToken));
 }
 
 RoutineOf<IdentityPtr> IdentityApiClient::RequestIdentity(const char* urlTemplate, std::string body,

@@ -39,23 +39,23 @@ class GapFiller {
       : _terrain(terrain), _cellStates(std::move(mask)) {}
 
   void FillGaps() {
-    std::vector<int> currentRing;
+    std::vector<int> currentGapRing;
     for (int cell = 0; cell < static_cast<int>(_cellStates.size()); ++cell)
-      if (StateAt(cell) == HAS_HEIGHT) QueueGapsAround(cell, currentRing);
-    while (!currentRing.empty()) {
+      if (CellStateAt(cell) == HAS_HEIGHT) QueueGapsAround(cell, currentGapRing);
+    while (!currentGapRing.empty()) {
       std::vector<float> ringHeights;
-      for (const int cell : currentRing) ringHeights.push_back(MeanHeightAround(cell));
-      for (std::size_t i = 0; i < currentRing.size(); ++i) HeightAt(currentRing[i]) = ringHeights[i];
-      for (const int cell : currentRing) StateAt(cell) = HAS_HEIGHT;
-      std::vector<int> nextRing;
-      for (const int cell : currentRing) QueueGapsAround(cell, nextRing);
-      currentRing = std::move(nextRing);
+      for (const int cell : currentGapRing) ringHeights.push_back(MeanHeightAround(cell));
+      for (std::size_t i = 0; i < currentGapRing.size(); ++i) HeightAt(currentGapRing[i]) = ringHeights[i];
+      for (const int cell : currentGapRing) CellStateAt(cell) = HAS_HEIGHT;
+      std::vector<int> nextGapRing;
+      for (const int cell : currentGapRing) QueueGapsAround(cell, nextGapRing);
+      currentGapRing = std::move(nextGapRing);
     }
   }
 
  private:
   enum State : unsigned char { GAP, HAS_HEIGHT, QUEUED };
-  unsigned char& StateAt(int cell) { return _cellStates[static_cast<std::size_t>(cell)]; }
+  unsigned char& CellStateAt(int cell) { return _cellStates[static_cast<std::size_t>(cell)]; }
   float& HeightAt(int cell) { return _terrain.Heights[static_cast<std::size_t>(cell)]; }
 
   template <class Visit>
@@ -67,15 +67,15 @@ class GapFiller {
   }
   void QueueGapsAround(int cell, std::vector<int>& ring) {
     VisitCellAndNeighbours(cell, [&](int other) {
-      if (StateAt(other) != GAP) return;
-      StateAt(other) = QUEUED;
+      if (CellStateAt(other) != GAP) return;
+      CellStateAt(other) = QUEUED;
       ring.push_back(other);
     });
   }
   float MeanHeightAround(int cell) {
     float heightSum = 0, heightCount = 0;
     VisitCellAndNeighbours(cell, [&](int other) {
-      if (StateAt(other) != HAS_HEIGHT) return;
+      if (CellStateAt(other) != HAS_HEIGHT) return;
       heightSum += HeightAt(other);
       ++heightCount;
     });

@@ -19,9 +19,9 @@ std::string ParseFileUrl(const std::string& responseBody) {
 }
 
 RoutineOf<std::string> UploadAndGetUrl(RoutineOf<HttpResponsePtr> uploadRequest) {
-  const auto task = AsTask(std::move(uploadRequest));
-  co_yield task.Run();
-  co_yield ParseFileUrl(task.Result()->Body);
+  const auto uploadTask = AsTask(std::move(uploadRequest));
+  co_yield uploadTask.Run();
+  co_yield ParseFileUrl(uploadTask.Result()->Body);
 }
 
 Async<std::string> UploadAndGetUrl(Async<HttpResponsePtr> uploadRequest) {
@@ -65,14 +65,14 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string mediaCategory, st
                                                  .FilePath = streamedFilePath}},
                                        .IdleTimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
   return UploadAndGetUrl(
-      HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
+      HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.SessionProperties(), std::move(stop)));
 }
 
 RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
   HttpRequest request;
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
   request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
-  return LoadResponseBody(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));
+  return LoadResponseBody(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.SessionProperties()));
 }
 
 }  // namespace plom

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
-constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // how long after a timeout the server may still store a change
+constexpr double MAX_STORAGE_DELAY_SECONDS = 120;  // how long after a timeout the server may still store a change
 constexpr std::size_t MAX_CACHED_PIXELS = 16'000'000;
 
 std::size_t PixelCountOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
@@ -67,38 +67,39 @@ struct PlacemarkApiFacade::SharedState {
     std::string UserId;  // the user who loaded the record, as it contains this user's permissions
   };
 
-  SharedState(const std::string& backendServerUrl, const SessionPtr& session)
-      : Session(session),
-        CompaniesClient(backendServerUrl, session),
-        OperationsClient(backendServerUrl, session),
-        CreationClient(backendServerUrl, session) {}
+  SharedState(const std::string& backendServerUrl, const SessionPtr& sessionProperties)
+      : SessionProperties(sessionProperties),
+        CompaniesClient(backendServerUrl, sessionProperties),
+        OperationsClient(backendServerUrl, sessionProperties),
+        CreationClient(backendServerUrl, sessionProperties) {}
 
-  void StoreInCache(const std::string& key, PlacemarkFullPtr placemark) {
+  void CacheRecord(const std::string& recordKey, PlacemarkFullPtr placemark) {
     const Moment now = Moment::Now();
-    CachedRecords[key] = {std::move(placemark), now.MonotonicSeconds, now, SignedInUserId()};
+    CachedRecords[recordKey] = {std::move(placemark), now.MonotonicSeconds, now, SignedInUserId()};
   }
-  PlacemarkFullPtr FindValidRecord(const std::string& key) const {
-    const auto cachedRecord = CachedRecords.find(key);
-    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(key);
-    const bool isValid = cachedRecord != CachedRecords.end() && cachedRecord->second.UserId == SignedInUserId() &&
-                         !IsRecordOutOfDate(cachedRecord->second.LoadedAt) &&
-                         (unconfirmedChangeTime == UnconfirmedChangeTimes.end() ||
-                          cachedRecord->second.UpdatedAt > unconfirmedChangeTime->second + MAX_CHANGE_DELAY_SECONDS);
-    return isValid ? cachedRecord->second.Placemark : nullptr;
+  PlacemarkFullPtr FindValidCachedRecord(const std::string& recordKey) const {
+    const auto cachedRecord = CachedRecords.find(recordKey);
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(recordKey);
+    const bool isRecordValid =
+        cachedRecord != CachedRecords.end() && cachedRecord->second.UserId == SignedInUserId() &&
+        !IsRecordOutOfDate(cachedRecord->second.LoadedAt) &&
+        (unconfirmedChangeTime == UnconfirmedChangeTimes.end() ||
+         cachedRecord->second.UpdatedAt > unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS);
+    return isRecordValid ? cachedRecord->second.Placemark : nullptr;
   }
-  bool IsChangePending(const std::string& key) const {
-    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(key);
+  bool IsChangePending(const std::string& recordKey) const {
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(recordKey);
     return unconfirmedChangeTime != UnconfirmedChangeTimes.end() &&
-           CurrentClock().MonotonicSeconds() <= unconfirmedChangeTime->second + MAX_CHANGE_DELAY_SECONDS;
+           CurrentClock().MonotonicSeconds() <= unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS;
   }
   std::string SignedInUserId() const {
     IdentityPtr identity;
-    Session->TryGetProperty("IdentityData", identity);
+    SessionProperties->TryGetProperty("IdentityData", identity);
     return identity ? identity->IdentityId : "";
   }
 
   const LogPtr Log = LogManager::GetLogger<PlacemarkApiFacade>();
-  const SessionPtr Session;
+  const SessionPtr SessionProperties;
   CompaniesApiClient CompaniesClient;
   PlacemarkOperationsApi OperationsClient;
   DataCollectionApiClient CreationClient;
@@ -109,8 +110,9 @@ struct PlacemarkApiFacade::SharedState {
   std::vector<std::pair<std::string, TexturePtr>> CachedImages;  // with their URLs, the most recently used image last
 
   // Loads the record from the server. Throws RecordDeleted if it no longer exists.
-  RoutineOf<PlacemarkFullPtr> LoadFromServer(const std::string& companySlug, const std::string& teamSlug,
-                                             const std::string& dataSourceSlug, const std::string& placemarkId) const {
+  RoutineOf<PlacemarkFullPtr> LoadRecordFromServer(const std::string& companySlug, const std::string& teamSlug,
+                                                   const std::string& dataSourceSlug,
+                                                   const std::string& placemarkId) const {
     return LoadRecord(CompaniesClient.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
                       CompaniesClient.GetCompany(companySlug, teamSlug));
   }
@@ -118,23 +120,24 @@ struct PlacemarkApiFacade::SharedState {
   // These routines implement the methods of PlacemarkApiFacade. They keep this state alive until their requests are
   // finished.
   using Ptr = std::shared_ptr<SharedState>;
-  static RoutineOf<PlacemarkFullPtr> GetRecord(Ptr state, std::string key,
+  static RoutineOf<PlacemarkFullPtr> GetRecord(Ptr sharedState, std::string recordKey,
                                                std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord);
-  static RoutineOf<ValueViewModel<std::string>> CreateRecord(Ptr state, FeatureLayerAddress layer,
+  static RoutineOf<ValueViewModel<std::string>> CreateRecord(Ptr sharedState, FeatureLayerAddress layer,
                                                              std::string templateId,
                                                              std::vector<KeyValue> descriptionData,
                                                              AttributeValues dynamicProperties,
                                                              PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
                                                              GeometryDtoPtr recordGeometry);
-  static Routine UpdateRecordAttributes(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
+  static Routine UpdateRecordAttributes(Ptr sharedState, std::string recordKey, std::vector<KeyValue> descriptionData,
                                         AttributeValues dynamicProperties, Routine changeRequest);
-  static Routine EditRecordPosition(Ptr state, std::string key, GeometryDtoPtr geometry, Routine changeRequest);
-  static Routine DeleteRecord(Ptr state, std::string key, Routine changeRequest,
+  static Routine EditRecordPosition(Ptr sharedState, std::string recordKey, GeometryDtoPtr geometry,
+                                    Routine changeRequest);
+  static Routine DeleteRecord(Ptr sharedState, std::string recordKey, Routine changeRequest,
                               RoutineOf<PlacemarkFullPtr> reloadRequest);
-  static Routine SendChange(Ptr state, std::string key, Routine changeRequest);
-  static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
+  static Routine SendRecordChange(Ptr sharedState, std::string recordKey, Routine changeRequest);
+  static RoutineOf<TexturePtr> LoadImage(Ptr sharedState, std::string url);
 
-  TexturePtr FindImage(const std::string& url) const {
+  TexturePtr FindCachedImage(const std::string& url) const {
     const auto cachedImage = std::ranges::find(CachedImages, url, &std::pair<std::string, TexturePtr>::first);
     return cachedImage == CachedImages.end() ? nullptr : cachedImage->second;
   }
@@ -161,7 +164,9 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                                                              const std::string& placemarkId) const {
   return SharedState::GetRecord(
       _sharedState, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
-      [=, state = _sharedState] { return state->LoadFromServer(companySlug, teamSlug, dataSourceSlug, placemarkId); });
+      [=, sharedState = _sharedState] {
+        return sharedState->LoadRecordFromServer(companySlug, teamSlug, dataSourceSlug, placemarkId);
+      });
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLayerAddress& layer,
@@ -177,38 +182,39 @@ void PlacemarkApiFacade::ClearCachedRecords() const { _sharedState->CachedRecord
 // Returns the cached record or loads it. If a change finishes during the load, loads the record again, as the response
 // may be out of date.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::SharedState::GetRecord(
-    Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord) {
-  if (PlacemarkFullPtr cachedRecord = state->FindValidRecord(key)) {
+    Ptr sharedState, std::string recordKey, std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord) {
+  if (PlacemarkFullPtr cachedRecord = sharedState->FindValidCachedRecord(recordKey)) {
     co_yield cachedRecord;
     co_return;
   }
-  state->CachedRecords.erase(key);
+  sharedState->CachedRecords.erase(recordKey);
   PlacemarkFullPtr placemark;
-  for (int changeCountBeforeLoad = -1; changeCountBeforeLoad != state->FinishedChangeCount;) {
-    changeCountBeforeLoad = state->FinishedChangeCount;
-    const auto task = AsTask(loadRecord());
-    co_yield task.Run();
-    placemark = task.Result();
+  for (int changeCountBeforeLoad = -1; changeCountBeforeLoad != sharedState->FinishedChangeCount;) {
+    changeCountBeforeLoad = sharedState->FinishedChangeCount;
+    const auto loadTask = AsTask(loadRecord());
+    co_yield loadTask.Run();
+    placemark = loadTask.Result();
   }
-  if (!state->IsChangePending(key)) state->StoreInCache(key, placemark);
+  if (!sharedState->IsChangePending(recordKey)) sharedState->CacheRecord(recordKey, placemark);
   co_yield placemark;
 }
 
 // Sends a change. Stores its time in UnconfirmedChangeTimes before the request, because this routine may be stopped
 // before the outcome is known. When the outcome is known, removes this time, or restores the time of an earlier
 // unconfirmed change, as the server may still store the earlier change.
-Routine PlacemarkApiFacade::SharedState::SendChange(Ptr state, std::string key, Routine changeRequest) {
-  const auto earlierChangeTime = state->UnconfirmedChangeTimes.extract(key);
-  state->UnconfirmedChangeTimes[key] = CurrentClock().MonotonicSeconds();
+Routine PlacemarkApiFacade::SharedState::SendRecordChange(Ptr sharedState, std::string recordKey,
+                                                          Routine changeRequest) {
+  const auto earlierChangeTime = sharedState->UnconfirmedChangeTimes.extract(recordKey);
+  sharedState->UnconfirmedChangeTimes[recordKey] = CurrentClock().MonotonicSeconds();
   const Task<> changeTask(std::move(changeRequest));
   co_yield changeTask.Run();
-  ++state->FinishedChangeCount;
+  ++sharedState->FinishedChangeCount;
   if (MayHaveStoredRecord(changeTask.Exception()))
-    state->UnconfirmedChangeTimes[key] = CurrentClock().MonotonicSeconds();
+    sharedState->UnconfirmedChangeTimes[recordKey] = CurrentClock().MonotonicSeconds();
   else if (earlierChangeTime.empty())
-    state->UnconfirmedChangeTimes.erase(key);
+    sharedState->UnconfirmedChangeTimes.erase(recordKey);
   else
-    state->UnconfirmedChangeTimes[key] = earlierChangeTime.mapped();
+    sharedState->UnconfirmedChangeTimes[recordKey] = earlierChangeTime.mapped();
   changeTask.Wait();
 }
 
@@ -222,13 +228,13 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::SharedState::CreateRecord(
-    Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
+    Ptr sharedState, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
     GeometryDtoPtr recordGeometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
   const auto creationTask =
-      AsTask(state->CreationClient.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
+      AsTask(sharedState->CreationClient.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
   co_yield creationTask.Run();
   const ValueViewModel<std::string> createdId = creationTask.Result();
 
@@ -238,15 +244,15 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::SharedState::CreateRe
   placemark->CompanySlug = layer.CompanySlug;
   placemark->DataSourceSlug = layer.DataSourceSlug;
   UpdatePosition(*placemark, recordGeometry);
-  const std::string key = RecordKeyOf(layer, createdId.Data);
-  if (state->CachedRecords.contains(key)) {
-    state->Log->LogErrorFormat("Created placemark {0}, already in cache", createdId.Data);
+  const std::string recordKey = RecordKeyOf(layer, createdId.Data);
+  if (sharedState->CachedRecords.contains(recordKey)) {
+    sharedState->Log->LogErrorFormat("Created placemark {0}, already in cache", createdId.Data);
   } else {
     // Caches a copy, because the caller uses its own record again for the next placemark.
     auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     recordCopy->Geometry = CopyOf(placemark->Geometry);
-    state->StoreInCache(key, std::move(recordCopy));
-    state->Log->LogInfoFormat("{0} add in cache", createdId.Data);
+    sharedState->CacheRecord(recordKey, std::move(recordCopy));
+    sharedState->Log->LogInfoFormat("{0} add in cache", createdId.Data);
   }
   co_yield createdId;
 }
@@ -265,17 +271,17 @@ Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress&
       _sharedState->OperationsClient.UpdatePlacemarkAttributes(layer, placemarkId, std::move(changedAttributes)));
 }
 
-Routine PlacemarkApiFacade::SharedState::UpdateRecordAttributes(Ptr state, std::string key,
+Routine PlacemarkApiFacade::SharedState::UpdateRecordAttributes(Ptr sharedState, std::string recordKey,
                                                                 std::vector<KeyValue> descriptionData,
                                                                 AttributeValues dynamicProperties,
                                                                 Routine changeRequest) {
-  const Task<> updateTask(SendChange(state, key, std::move(changeRequest)));
+  const Task<> updateTask(SendRecordChange(sharedState, recordKey, std::move(changeRequest)));
   co_yield updateTask.Run();
   if (MayHaveStoredRecord(updateTask.Exception()))
-    state->CachedRecords.erase(key);  // the server may have another version now
+    sharedState->CachedRecords.erase(recordKey);  // the server may have another version now
   updateTask.Wait();
-  const auto cachedRecord = state->CachedRecords.find(key);
-  if (cachedRecord == state->CachedRecords.end()) co_return;
+  const auto cachedRecord = sharedState->CachedRecords.find(recordKey);
+  if (cachedRecord == sharedState->CachedRecords.end()) co_return;
   cachedRecord->second.Placemark->DescriptionData = std::move(descriptionData);
   cachedRecord->second.Placemark->DynamicProperties = std::move(dynamicProperties);
   cachedRecord->second.UpdatedAt = CurrentClock().MonotonicSeconds();
@@ -287,22 +293,22 @@ Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const
                                          _sharedState->OperationsClient.EditPosition(layer, placemarkId, geometry));
 }
 
-Routine PlacemarkApiFacade::SharedState::EditRecordPosition(Ptr state, std::string key, GeometryDtoPtr geometry,
-                                                            Routine changeRequest) {
-  const auto cachedRecord = state->CachedRecords.find(key);
-  if (cachedRecord != state->CachedRecords.end()) {
+Routine PlacemarkApiFacade::SharedState::EditRecordPosition(Ptr sharedState, std::string recordKey,
+                                                            GeometryDtoPtr geometry, Routine changeRequest) {
+  const auto cachedRecord = sharedState->CachedRecords.find(recordKey);
+  if (cachedRecord != sharedState->CachedRecords.end()) {
     PlacemarkFullDataViewModel& placemark = *cachedRecord->second.Placemark;
-    const std::optional<double> previousAltitude = placemark.Altitude;
+    const std::optional<double> previousPlacemarkAltitude = placemark.Altitude;
     const double previousPointAltitude = PointAltitudeOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
     if (PointAltitudeOf(placemark.Geometry) == previousPointAltitude)
-      placemark.Altitude = previousAltitude;  // the object was moved only horizontally
+      placemark.Altitude = previousPlacemarkAltitude;  // the object was moved only horizontally
   }
-  const Routine change = SendChange(state, key, std::move(changeRequest));
+  const Routine changeRoutine = SendRecordChange(sharedState, recordKey, std::move(changeRequest));
   try {
-    co_yield change;
+    co_yield changeRoutine;
   } catch (...) {
-    state->CachedRecords.erase(key);  // the server may have another version now
+    sharedState->CachedRecords.erase(recordKey);  // the server may have another version now
     throw;
   }
 }
@@ -310,24 +316,24 @@ Routine PlacemarkApiFacade::SharedState::EditRecordPosition(Ptr state, std::stri
 Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
   return SharedState::DeleteRecord(
       _sharedState, RecordKeyOf(layer, placemarkId), _sharedState->OperationsClient.DeletePlacemark(layer, placemarkId),
-      _sharedState->LoadFromServer(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
+      _sharedState->LoadRecordFromServer(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
-Routine PlacemarkApiFacade::SharedState::DeleteRecord(Ptr state, std::string key, Routine changeRequest,
+Routine PlacemarkApiFacade::SharedState::DeleteRecord(Ptr sharedState, std::string recordKey, Routine changeRequest,
                                                       RoutineOf<PlacemarkFullPtr> reloadRequest) {
-  state->CachedRecords.erase(key);
-  const Routine deletion =
-      DeleteRecordIfExists(SendChange(state, key, std::move(changeRequest)), std::move(reloadRequest));
-  co_yield deletion;
+  sharedState->CachedRecords.erase(recordKey);
+  const Routine deletionRoutine = DeleteRecordIfExists(
+      SendRecordChange(sharedState, recordKey, std::move(changeRequest)), std::move(reloadRequest));
+  co_yield deletionRoutine;
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {
   return SharedState::LoadImage(_sharedState, url);
 }
 
-RoutineOf<TexturePtr> PlacemarkApiFacade::SharedState::LoadImage(Ptr state, std::string url) {
-  if (const TexturePtr cachedImage = state->FindImage(url)) {
-    state->CacheImage(url, cachedImage);
+RoutineOf<TexturePtr> PlacemarkApiFacade::SharedState::LoadImage(Ptr sharedState, std::string url) {
+  if (const TexturePtr cachedImage = sharedState->FindCachedImage(url)) {
+    sharedState->CacheImage(url, cachedImage);
     co_yield TexturePtr(cachedImage);
     co_return;
   }
@@ -339,12 +345,12 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::SharedState::LoadImage(Ptr state, std:
   const HttpResponse& response = call->Response();
   if (!IsSuccessStatus(response.Status)) {
     const std::string errorText = response.Error.empty() ? StatusText(response.Status) : response.Error;
-    state->Log->LogError(errorText);
+    sharedState->Log->LogError(errorText);
     throw std::runtime_error("The placemark's image cannot be loaded. " + errorText);
   }
   const auto decodeJob = RunJob([call] { return Texture::Decode(call->Response().Body); });
   co_yield Operation(decodeJob);
-  state->CacheImage(url, decodeJob->Result());
+  sharedState->CacheImage(url, decodeJob->Result());
   co_yield TexturePtr(decodeJob->Result());
 }
 

@@ -34,24 +34,24 @@ RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributes
 Routine PlacemarkOperationsApi::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer,
                                                           const std::string& placemarkId,
                                                           std::vector<KeyValue> attributeChanges) const {
-  return SendChange(API_EDIT_PLACEMARK_ATTRIBUTES, layer, placemarkId,
-                    ToJson(EditAttributeViewModel{std::move(attributeChanges)}));
+  return SendPlacemarkChange(API_EDIT_PLACEMARK_ATTRIBUTES, layer, placemarkId,
+                             ToJson(EditAttributeViewModel{std::move(attributeChanges)}));
 }
 
 Routine PlacemarkOperationsApi::EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                              const GeometryDtoPtr& geometry) const {
-  return SendChange(API_EDIT_PLACEMARK_POSITION, layer, placemarkId, ToJson(EditPositionViewModel{geometry}),
-                    {{"geometry", geometry}});
+  return SendPlacemarkChange(API_EDIT_PLACEMARK_POSITION, layer, placemarkId, ToJson(EditPositionViewModel{geometry}),
+                             {{"geometry", geometry}});
 }
 
 Routine PlacemarkOperationsApi::DeletePlacemark(const FeatureLayerAddress& layer,
                                                 const std::string& placemarkId) const {
-  return SendChange(DELETE_PLACEMARK_URL, layer, placemarkId, {});
+  return SendPlacemarkChange(DELETE_PLACEMARK_URL, layer, placemarkId, {});
 }
 
-Routine PlacemarkOperationsApi::SendChange(const char* urlTemplate, const FeatureLayerAddress& layer,
-                                           const std::string& placemarkId, std::string body,
-                                           const std::vector<RequiredArgument>& additionalRequiredArguments) const {
+Routine PlacemarkOperationsApi::SendPlacemarkChange(
+    const char* urlTemplate, const FeatureLayerAddress& layer, const std::string& placemarkId, std::string body,
+    const std::vector<RequiredArgument>& additionalRequiredArguments) const {
   auto requiredArguments = layer.RequiredArguments();
   requiredArguments.emplace_back("placemarkId", placemarkId);
   requiredArguments.insert(requiredArguments.end(), additionalRequiredArguments.begin(),

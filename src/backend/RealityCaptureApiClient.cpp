@@ -25,7 +25,8 @@ RestRequest BuildRegistrationRequest(const char* urlTemplate, const std::string&
 Async<HttpResponsePtr> SendRegistration(RestClient client, RestRequest registration, std::stop_token stop) {
   registration.ContentType = JSON_UTF8_CONTENT_TYPE;
   HttpRequest request = client.Build(std::move(registration));
-  co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.Session(), std::move(stop));
+  co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.SessionProperties(),
+                                                               std::move(stop));
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-std::string DescribeForLog(const RestParameters& parameters) {
+std::string DescribeParametersForLog(const RestParameters& parameters) {
   std::vector<std::string> parameterTexts;
   for (const auto& [name, value] : parameters)
     if (!IsSecretParameter(name)) parameterTexts.push_back(name + "=" + value);
@@ -16,17 +16,17 @@ std::string DescribeForLog(const RestParameters& parameters) {
 }  // namespace
 
 RoutineOf<std::string> LoadResponseBody(RoutineOf<HttpResponsePtr> request) {
-  const auto task = AsTask(std::move(request));
-  co_yield task.Run();
-  co_yield task.Result()->Body;
+  const auto requestTask = AsTask(std::move(request));
+  co_yield requestTask.Run();
+  co_yield requestTask.Result()->Body;
 }
 
 RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaultParameters)
     : _baseAddress(std::move(baseAddress)),
-      _session(std::move(executionContext)),
+      _sessionProperties(std::move(executionContext)),
       _defaultParameters(std::move(defaultParameters)) {
   ThrowIfEmpty(_baseAddress, "apiDomain");
-  ThrowIfEmpty(_session, "executionContext");
+  ThrowIfEmpty(_sessionProperties, "executionContext");
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
 }
 
@@ -37,12 +37,13 @@ RoutineOf<HttpResponsePtr> RestClient::SendAndGetResponse(RestClient client, Res
 }
 
 std::shared_ptr<HttpExchange> RestClient::CreateExchange(RestRequest request) const {
-  HttpExchange::RequestSummary summary{request.Method, request.UrlTemplate, DescribeForLog(request.Parameters)};
+  HttpExchange::RequestSummary summary{request.Method, request.UrlTemplate,
+                                       DescribeParametersForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
   const bool hasSecretResponse = request.HasSecretResponse;
   HttpRequest httpRequest = Build(std::move(request));
   httpRequest.ConnectTimeoutSeconds = 0;
-  auto exchange = std::make_shared<HttpExchange>(std::move(httpRequest), _session, std::move(summary));
+  auto exchange = std::make_shared<HttpExchange>(std::move(httpRequest), _sessionProperties, std::move(summary));
   exchange->IsAuthorized = isAuthorized;
   exchange->HasSecretResponse = hasSecretResponse;
   return exchange;

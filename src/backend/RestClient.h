@@ -97,7 +97,7 @@ class RestClient {
   // std::invalid_argument if a required argument is missing.
   HttpRequest Build(RestRequest request) const;
 
-  const SessionPtr& Session() const { return _session; }
+  const SessionPtr& SessionProperties() const { return _sessionProperties; }
 
  private:
   // These coroutines take the client by value, because it may be destroyed before its requests finish.
@@ -117,7 +117,7 @@ class RestClient {
   std::shared_ptr<HttpExchange> CreateExchange(RestRequest request) const;
 
   std::string _baseAddress;
-  SessionPtr _session;
+  SessionPtr _sessionProperties;
   RestParameters _defaultParameters;
 };
 

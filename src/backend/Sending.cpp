@@ -36,9 +36,9 @@ void Sending::Send(Submission submission) {
 void Sending::StartNewestSubmission() {
   _isSending = true;
   _isSubmissionPending = false;
-  Task<> task(_newestSubmission.SendRequests());
-  task.ContinueWith([this](const Task<>& finished) { OnSubmissionFinished(finished.Exception()); });
-  _sendingRoutine = RunCoroutine(task, *_host);
+  Task<> submissionTask(_newestSubmission.SendRequests());
+  submissionTask.ContinueWith([this](const Task<>& finished) { OnSubmissionFinished(finished.Exception()); });
+  _sendingRoutine = RunCoroutine(submissionTask, *_host);
 }
 
 void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
@@ -55,12 +55,12 @@ void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
 }
 
 Routine Sending::ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey) {
-  const Task<> task(std::move(routine));
-  co_yield task.Run();
+  const Task<> routineTask(std::move(routine));
+  co_yield routineTask.Run();
   // If the form is open, the timeout has already shown the message about an unknown outcome.
-  const bool shouldReportFailure = MayHaveStoredRecord(task.Exception()) ? _isFormClosed : !_isSubmissionPending;
-  if (shouldReportFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), successKey, failureKey);
-  task.Wait();
+  const bool shouldReportFailure = MayHaveStoredRecord(routineTask.Exception()) ? _isFormClosed : !_isSubmissionPending;
+  if (shouldReportFailure || !routineTask.IsFaulted()) ReportOutcome(routineTask.Exception(), successKey, failureKey);
+  routineTask.Wait();
 }
 
 // ---- the loader overlay ----

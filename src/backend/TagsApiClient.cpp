@@ -32,9 +32,9 @@ std::string CreateTagJson(const TagsApiClient::Tag& tag) {
 
 // Returns the tags in the response, without invalid tags and tags that are marked as deleted.
 RoutineOf<std::vector<TagViewModel>> LoadTags(RoutineOf<HttpResponsePtr> searchRequest) {
-  const auto task = AsTask(std::move(searchRequest));
-  co_yield task.Run();
-  const HttpResponsePtr response = task.Result();
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const HttpResponsePtr response = searchTask.Result();
   std::vector<TagViewModel> tags;
   if (!response->Body.empty()) tags = ReadValidRecords<TagViewModel>(JsonDocument(response->Body).Root(), "A tag");
   std::erase_if(tags, [](const TagViewModel& tag) { return tag.IsDeleted; });
@@ -42,9 +42,9 @@ RoutineOf<std::vector<TagViewModel>> LoadTags(RoutineOf<HttpResponsePtr> searchR
 }
 
 RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> searchRequest) {
-  const auto task = AsTask(std::move(searchRequest));
-  co_yield task.Run();
-  const std::vector<TagViewModel> tags = task.Result();
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const std::vector<TagViewModel> tags = searchTask.Result();
   const auto tag = std::ranges::find(tags, id, &TagViewModel::Id);
   if (tag == tags.end()) throw RecordDeleted();
   co_yield TagViewModel(*tag);
@@ -72,8 +72,8 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
 RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const TagViewModel& tag) const {
   constexpr int SEARCH_RADIUS = 100;  // metres around the old position, as a colleague may have moved the tag
-  const GeoCoordinate oldPosition(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, oldPosition, SEARCH_RADIUS));
+  const GeoCoordinate lastKnownPosition(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, lastKnownPosition, SEARCH_RADIUS));
 }
 
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,

@@ -33,20 +33,21 @@ ILog& Log() {
 }
 
 // Returns the response, or throws RequestFailure if its status is not 2xx.
-Async<HttpResponsePtr> SendAndCheckStatus(HttpRequest request, SessionPtr session, std::stop_token stop) {
-  const HttpResponsePtr response =
-      co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), std::move(session), std::move(stop));
+Async<HttpResponsePtr> SendAndCheckStatus(HttpRequest request, SessionPtr sessionProperties, std::stop_token stop) {
+  const HttpResponsePtr response = co_await HttpTaskFactory::CreateAuthorizedHttpTask(
+      std::move(request), std::move(sessionProperties), std::move(stop));
   if (response->Status >= OK && response->Status < REDIRECTION) co_return response;
-  const std::string status = Format("{0} {1}", response->Status, StatusText(response->Status));
-  Log().LogError(status);
-  throw RequestFailure(ErrorReason("The server answered " + status + "."), response);
+  const std::string statusText = Format("{0} {1}", response->Status, StatusText(response->Status));
+  Log().LogError(statusText);
+  throw RequestFailure(ErrorReason("The server answered " + statusText + "."), response);
 }
 
 // Sends a request and parses the response. If an argument is missing, does not throw, but returns a failed operation.
 template <class T>
 Async<T> SendAndParse(RestClient client, RestRequest restRequest, std::stop_token stop) {
   HttpRequest request = client.Build(std::move(restRequest));
-  const HttpResponsePtr response = co_await SendAndCheckStatus(std::move(request), client.Session(), std::move(stop));
+  const HttpResponsePtr response =
+      co_await SendAndCheckStatus(std::move(request), client.SessionProperties(), std::move(stop));
   co_return ParseResponse<T>(response->Body);
 }
 
@@ -68,8 +69,8 @@ Async<std::vector<BimNodeViewModel>> RequestNodes(RestClient client, RestRequest
   } while (requestedLayerCount < sceneLayers.size());
   for (BimNodeViewModel& node : nodes) {
     if (!node.Metadata) continue;
-    const auto type = node.Metadata->NodeType;
-    if (type && ParseEnum<BimNodeType>(ToText(*type))) continue;
+    const auto nodeType = node.Metadata->NodeType;
+    if (nodeType && ParseEnum<BimNodeType>(ToText(*nodeType))) continue;
     Log().LogWarning("Attempt to deserialize unsupported bim node metadata.");
     node.Metadata.reset();
   }
@@ -88,10 +89,10 @@ class DownloadProgress : public std::enable_shared_from_this<DownloadProgress> {
     if (_isReportPosted.exchange(true)) return;
     PostToMainThread([self = shared_from_this()] {
       self->_isReportPosted = false;
-      self->ReportRatio(std::min(self->_downloadedRatio.load(), 1.0f));
+      self->ReportDownloadedRatio(std::min(self->_downloadedRatio.load(), 1.0f));
     });
   }
-  void ReportRatio(float ratio) const {
+  void ReportDownloadedRatio(float ratio) const {
     if (!_hasDownloadEnded && _onProgress) _onProgress(_compositeId, ratio);
   }
   void End() { _hasDownloadEnded = true; }
@@ -118,8 +119,8 @@ Async<BytesPtr> DownloadFile(RestClient client, RestRequest restRequest, std::st
 
   for (int attemptsLeft = MAX_DOWNLOAD_ATTEMPTS; attemptsLeft > 0;) {
     try {
-      const HttpResponsePtr response = co_await SendAndCheckStatus(request, client.Session(), stop);
-      downloadProgress->ReportRatio(1);
+      const HttpResponsePtr response = co_await SendAndCheckStatus(request, client.SessionProperties(), stop);
+      downloadProgress->ReportDownloadedRatio(1);
       co_return BytesPtr(response, &response->Body);
     } catch (...) {
       if (!IsConnectionLost(std::current_exception())) throw;
@@ -136,17 +137,17 @@ RestRequest CreateRestRequest(const char* resource, const RestParameters& parame
   return restRequest;
 }
 
-RoutineOf<BimElementDataViewModel> ReadElementOrEmpty(RoutineOf<BimElementDataViewModel> elementRequest,
+RoutineOf<BimElementDataViewModel> LoadElementOrEmpty(RoutineOf<BimElementDataViewModel> elementRequest,
                                                       std::string elementId) {
-  const auto task = AsTask(std::move(elementRequest));
-  co_yield task.Run();
-  BimElementDataViewModel element{.Id = elementId};
+  const auto elementTask = AsTask(std::move(elementRequest));
+  co_yield elementTask.Run();
+  BimElementDataViewModel elementData{.Id = elementId};
   try {
-    element = task.Result();
+    elementData = elementTask.Result();
   } catch (const RequestFailure& failure) {
     if (failure.Status() != NOT_FOUND) throw;
   }
-  co_yield element;
+  co_yield elementData;
 }
 
 }  // namespace
@@ -212,7 +213,7 @@ RoutineOf<BimElementDataViewModel> BimApiClient::GetElementData(const std::strin
   RestRequest restRequest = CreateRestRequest(
       API_GET_ELEMENT_DATA_URL,
       {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"compositeId", compositeId}, {"elementId", elementId}});
-  return ReadElementOrEmpty(_client.Read<BimElementDataViewModel>(std::move(restRequest)), elementId);
+  return LoadElementOrEmpty(_client.Read<BimElementDataViewModel>(std::move(restRequest)), elementId);
 }
 
 }  // namespace plom

@@ -53,7 +53,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
     int RenderedChunks = 0;
   };
   void OnChunkRendered(const std::string& nodeId);
-  float MeanOverNodes(float NodeProgress::*progressMember) const;
+  float MeanNodeProgress(float NodeProgress::*progressMember) const;
 
   const std::string _sourceSlug;
   std::map<std::string, NodeProgress> _progressByNode;

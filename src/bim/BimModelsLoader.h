@@ -57,7 +57,7 @@ class BimModelsLoader : public Component {
   // A node that is in the scene or being loaded.
   struct Node {
     RequestPtr LoadRequest;
-    Guid Layer;
+    Guid LayerId;
     std::stop_source Stop = {};
     std::optional<int> RemainingChunks = {};  // nullopt during the download; 0: the node is complete
     Ref<SceneObject> Container = {};          // null before the first mesh
@@ -73,24 +73,24 @@ class BimModelsLoader : public Component {
   static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;
 
   void AddMeshBuilders();
-  void BeginLoad(const Request& request, std::function<void()> onComplete);
+  void BeginModelsLoad(const Request& request, std::function<void()> onComplete);
   Routine RunLoad(RequestPtr request, std::function<void()> onComplete);
   Routine LoadBimSources(RequestPtr request);
-  Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr tracker);
-  Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
+  Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr progressTracker);
+  Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr sourceTracker,
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void LogFailure(const std::string& message, const std::exception_ptr& cause);
-  void HandleListFailure(const std::string& listKey, const std::string& message);
-  void HandleNodeFailure(const std::string& id, std::exception_ptr failure);
-  void HandleUnreadableNode(const std::string& id, std::exception_ptr failure);
+  void HandleListLoadFailure(const std::string& listKey, const std::string& message);
+  void HandleNodeFailure(const std::string& nodeId, std::exception_ptr failure);
+  void HandleUnreadableNode(const std::string& nodeId, std::exception_ptr failure);
   // True if the node was downloaded at least twice, but could not be read, and the next retry is not due yet.
-  bool IsNodeUnreadable(const std::string& id) const;
-  void ReportMissingModels();
+  bool IsNodeUnreadable(const std::string& nodeId) const;
+  void WarnOfMissingModels();
   void ScheduleRetry();
   Routine RetryLoadAfter(RetryPause* delay);
-  void RemoveNode(const std::string& id, bool hasFailed);
-  void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& currentNodes);
+  void RemoveNode(const std::string& nodeId, bool hasFailed);
+  void RemoveOlderNodeVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& currentNodes);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options,
                                 const std::vector<Guid>& addedLayers, const std::vector<Guid>& removedLayers);
   void RemoveFarModels();

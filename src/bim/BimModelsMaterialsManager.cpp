@@ -55,7 +55,7 @@ void SetTextureMaps(const MaterialDescription& description, Material& material) 
 
 // Returns a texture with white lines along its left and lower side. When it is repeated, the lines form a grid.
 const TexturePtr& GridTexture() {
-  static const TexturePtr grid = [] {
+  static const TexturePtr gridTexture = [] {
     constexpr int CELL_SIDE = 64, LINE_WIDTH = 2;  // pixels
     Image image(CELL_SIDE, CELL_SIDE);
     for (int y = 0; y < CELL_SIDE; ++y)
@@ -63,7 +63,7 @@ const TexturePtr& GridTexture() {
         if (x < LINE_WIDTH || y < LINE_WIDTH) image.SetPixel(x, y, WHITE);
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   }();
-  return grid;
+  return gridTexture;
 }
 
 std::vector<BimModelShadingMode> DefaultShadingModes() {
@@ -84,18 +84,18 @@ BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
 BimModelsMaterialsManager::MaterialKey BimModelsMaterialsManager::MaterialKeyOf(
     const BimNodeViewModel& node, const MaterialDescription& description) {
   const auto [r, g, b, a] = description.Tint;
-  MaterialKey key{node.ShowFullModel, {}, {r, g, b, a}, description.Parameters, description.IsTransparent};
-  if (node.Metadata) key.CullType = node.Metadata->GetCullType();
+  MaterialKey materialKey{node.ShowFullModel, {}, {r, g, b, a}, description.Parameters, description.IsTransparent};
+  if (node.Metadata) materialKey.CullType = node.Metadata->GetCullType();
   for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i)
     if (const auto& [texture, scaleAndOffset, rotation] = description.TextureMaps[i]; texture)
-      key.TextureMaps[i] = {texture->UniqueId(), scaleAndOffset, rotation};
-  return key;
+      materialKey.TextureMaps[i] = {texture->UniqueId(), scaleAndOffset, rotation};
+  return materialKey;
 }
 
 MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node,
                                                            const MaterialDescription& description) {
-  const MaterialKey key = MaterialKeyOf(node, description);
-  std::weak_ptr<Material>& cachedMaterial = _createdMaterials[key];
+  const MaterialKey materialKey = MaterialKeyOf(node, description);
+  std::weak_ptr<Material>& cachedMaterial = _createdMaterials[materialKey];
   if (MaterialPtr material = cachedMaterial.lock()) return material;
 
   const auto material = std::make_shared<Material>(_materialTemplate);
@@ -106,7 +106,7 @@ MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewMode
   SetTextureMaps(description, *material);
   if (description.IsTransparent) material->SetRenderQueue(material->RenderQueue() + 1);
   if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
-  if (key.CullType) material->SetFloat("_Cull", static_cast<float>(*key.CullType));
+  if (materialKey.CullType) material->SetFloat("_Cull", static_cast<float>(*materialKey.CullType));
   RemoveUnusedMaterials();
   return material;
 }
@@ -125,7 +125,7 @@ void BimModelsMaterialsManager::RemoveUnusedMaterials() {
 
 void BimModelsMaterialsManager::ChangeShadingMode(SurfaceShadingType newShadingMode) {
   _currentShadingMode = &FindShadingMode(_shadingModes, newShadingMode);
-  for (const auto& [key, weakMaterial] : _createdMaterials)
+  for (const auto& [materialKey, weakMaterial] : _createdMaterials)
     if (const MaterialPtr material = weakMaterial.lock()) ApplyShading(*material);
 }
 

@@ -31,11 +31,11 @@ int BimNodeMetadataViewModel::GetCullType() const {
 
 BimNodeViewModel::IdParts BimNodeViewModel::ParseCompositeId(std::string_view compositeId) {
   if (compositeId.empty()) throw std::invalid_argument("compositeId");
-  auto parts = Split(compositeId, COMPOSITE_ID_DELIMITER);
-  std::erase(parts, "");
-  const auto source = parts.size() < 4 ? std::nullopt : Guid::Parse(parts[0]);
-  if (!source) throw std::invalid_argument("Can't parse node composite id " + std::string(compositeId));
-  return {*source, parts[1], parts[2], parts[3]};
+  auto idParts = Split(compositeId, COMPOSITE_ID_DELIMITER);
+  std::erase(idParts, "");
+  const auto sourceId = idParts.size() < 4 ? std::nullopt : Guid::Parse(idParts[0]);
+  if (!sourceId) throw std::invalid_argument("Can't parse node composite id " + std::string(compositeId));
+  return {*sourceId, idParts[1], idParts[2], idParts[3]};
 }
 
 }  // namespace plom

@@ -30,16 +30,17 @@ void ReplaceMissingNormals(MeshData& meshData) {
     if (isNormalValid(storedNormals[i])) meshData.Normals[i] = storedNormals[i];
 }
 
-ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
-  return stop.stop_requested() ? ConvertedChunk() : convert();
+ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convertChunk, const std::stop_token& stop) {
+  return stop.stop_requested() ? ConvertedChunk() : convertChunk();
 }
 
 }  // namespace
 
 int BaseBinConverter::QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop) {
   const std::vector<Conversion> conversions = CreateConversions(*node, resources);
-  for (const Conversion& convert : conversions)
-    _conversionQueue.push_back({node, stop, RunJob([convert, stop] { return ConvertUnlessStopped(convert, stop); })});
+  for (const Conversion& convertChunk : conversions)
+    _conversionQueue.push_back(
+        {node, stop, RunJob([convertChunk, stop] { return ConvertUnlessStopped(convertChunk, stop); })});
   if (!conversions.empty()) _conversionQueue.back().IsLastChunk = true;
   return static_cast<int>(conversions.size());
 }
@@ -56,16 +57,16 @@ std::optional<BaseBinConverter::QueuedChunk> BaseBinConverter::TryGetResult() {
 }
 
 std::vector<const ConvertedChunk*> BaseBinConverter::PeekReadyChunks() const {
-  constexpr std::size_t MAX_CHUNKS = 64;
-  std::vector<const ConvertedChunk*> chunks;
+  constexpr std::size_t MAX_READY_CHUNKS = 64;
+  std::vector<const ConvertedChunk*> readyChunks;
   for (const QueuedChunk& queuedChunk : _conversionQueue) {
-    if (chunks.size() == MAX_CHUNKS || !queuedChunk.ConversionJob->IsDone()) break;
-    if (!queuedChunk.ConversionJob->Failure()) chunks.push_back(&queuedChunk.ConversionJob->Result());
+    if (readyChunks.size() == MAX_READY_CHUNKS || !queuedChunk.ConversionJob->IsDone()) break;
+    if (!queuedChunk.ConversionJob->Failure()) readyChunks.push_back(&queuedChunk.ConversionJob->Result());
   }
-  return chunks;
+  return readyChunks;
 }
 
-void VertexBudget::Spend(std::uint64_t vertexCount) {
+void VertexBudget::SpendVertices(std::uint64_t vertexCount) {
   if (vertexCount > _remainingVertices)
     throw std::runtime_error("The model has more vertices than its file can contain.");
   _remainingVertices -= vertexCount;

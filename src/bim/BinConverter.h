@@ -40,7 +40,7 @@ struct MaterialDescription {
 
   TextureMap& Map(TextureMapType type) { return TextureMaps[static_cast<std::size_t>(type)]; }
   const TextureMap& Map(TextureMapType type) const { return TextureMaps[static_cast<std::size_t>(type)]; }
-  static MaterialDescription WithTexture(TexturePtr texture) {
+  static MaterialDescription CreateWithTexture(TexturePtr texture) {
     MaterialDescription description;
     description.Map(TextureMapType::Main).Texture = std::move(texture);
     return description;
@@ -100,11 +100,11 @@ class BaseBinConverter {
 // ---- functions for the converters of all formats ----
 
 // Limits the number of vertices in a node, because a small file could use the same vertices again and again until the
-// memory is full. Spend() throws std::runtime_error if too few vertices are left.
+// memory is full. SpendVertices() throws std::runtime_error if too few vertices are left.
 class VertexBudget {
  public:
   explicit VertexBudget(std::size_t maxVertices) : _remainingVertices(maxVertices) {}
-  void Spend(std::uint64_t vertexCount);
+  void SpendVertices(std::uint64_t vertexCount);
   std::uint64_t RemainingVertices() const { return _remainingVertices; }
 
  private:
@@ -125,7 +125,7 @@ MeshPtr CreateCheckedMesh(MeshData meshData);
 
 // Reads a value of type T from this address. The caller must have checked that the complete value is inside the data.
 template <class T>
-T ReadAt(const char* bytes) {
+T ReadValueAt(const char* bytes) {
   T value;
   std::memcpy(&value, bytes, sizeof(T));
   return value;

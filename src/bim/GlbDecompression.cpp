@@ -11,25 +11,25 @@ namespace {
 }
 
 std::vector<Vector4> ReadAttributeValues(const draco::PointAttribute& attribute, std::uint32_t vertexCount) {
-  std::vector<Vector4> values(vertexCount, Vector4(0));
+  std::vector<Vector4> attributeValues(vertexCount, Vector4(0));
   const int componentCount = std::min<int>(attribute.num_components(), Vector4::length());
   for (std::uint32_t i = 0; i < vertexCount; ++i) {
     const draco::AttributeValueIndex valueIndex = attribute.mapped_index(draco::PointIndex(i));
     if (valueIndex.value() >= attribute.size() ||
-        !attribute.ConvertValue<float>(valueIndex, static_cast<std::int8_t>(componentCount), &values[i][0]))
+        !attribute.ConvertValue<float>(valueIndex, static_cast<std::int8_t>(componentCount), &attributeValues[i][0]))
       ThrowDamagedData();
   }
-  return values;
+  return attributeValues;
 }
 
 }  // namespace
 
 DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttributes& attributes,
                                 std::size_t maxVertices) {
-  draco::DecoderBuffer buffer;
-  buffer.Init(compressedBytes.data(), compressedBytes.size());
+  draco::DecoderBuffer compressedBuffer;
+  compressedBuffer.Init(compressedBytes.data(), compressedBytes.size());
   draco::Decoder decoder;
-  const auto decodeResult = decoder.DecodeMeshFromBuffer(&buffer);
+  const auto decodeResult = decoder.DecodeMeshFromBuffer(&compressedBuffer);
   if (!decodeResult.ok()) ThrowDamagedData();
   draco::Mesh& dracoMesh = *decodeResult.value();
   if (dracoMesh.num_points() > maxVertices || dracoMesh.num_faces() > maxVertices) ThrowDamagedData();
@@ -42,17 +42,17 @@ DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttr
       if (vertex.value() >= dracoMesh.num_points()) ThrowDamagedData();
       decompressedMesh.Indices.push_back(vertex.value());
     }
-  for (const auto& [name, id] : attributes) {
-    const int attributeIndex = dracoMesh.GetAttributeIdByUniqueId(id);
+  for (const auto& [attributeName, attributeId] : attributes) {
+    const int attributeIndex = dracoMesh.GetAttributeIdByUniqueId(attributeId);
     if (attributeIndex < 0) continue;
     dracoMesh.attribute(attributeIndex)->set_normalized(false);
     decompressedMesh.Attributes.emplace_back(
-        name, ReadAttributeValues(*dracoMesh.attribute(attributeIndex), dracoMesh.num_points()));
+        attributeName, ReadAttributeValues(*dracoMesh.attribute(attributeIndex), dracoMesh.num_points()));
   }
   return decompressedMesh;
 }
 
-std::string DecompressView(std::string_view compressedBytes, const GltfCompressedView& view) {
+std::string DecompressBufferView(std::string_view compressedBytes, const GltfCompressedView& view) {
   const std::size_t entryCount = view.Count, stride = view.ByteStride;
   const auto* compressedStart = reinterpret_cast<const unsigned char*>(compressedBytes.data());
   std::string decompressedBytes(entryCount * stride, '\0');

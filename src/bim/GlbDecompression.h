@@ -14,6 +14,6 @@ struct DecompressedMesh {
 DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttributes& attributes,
                                 std::size_t maxVertices);
 
-std::string DecompressView(std::string_view compressedBytes, const GltfCompressedView& view);
+std::string DecompressBufferView(std::string_view compressedBytes, const GltfCompressedView& view);
 
 }  // namespace plom

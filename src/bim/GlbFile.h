@@ -212,7 +212,7 @@ PLOM_DESCRIBE(GltfDescription, Scene, Scenes, Nodes, Meshes, Skins, Materials, T
 
 // Returns the entry with this index. Throws std::runtime_error if it does not exist.
 template <class T>
-const T& EntryOf(const std::vector<T>& list, std::uint32_t index) {
+const T& EntryAt(const std::vector<T>& list, std::uint32_t index) {
   if (index >= list.size()) throw std::runtime_error("The model refers to something that it does not have.");
   return list[index];
 }
@@ -228,8 +228,8 @@ class GlbFile {
   // The maximum number of vertices that a file of this size may have.
   std::size_t MaxVertices() const;
 
-  std::string_view BytesOf(std::uint32_t bufferView) const;
-  std::uint32_t EntryCountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
+  std::string_view BytesOfBufferView(std::uint32_t bufferView) const;
+  std::uint32_t EntryCountOf(std::uint32_t accessor) const { return EntryAt(Description.Accessors, accessor).Count; }
   // False if the accessor refers to no data: the data is compressed with the mesh, or stored in an unsupported way.
   bool HasAccessorData(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
@@ -249,13 +249,13 @@ class GlbFile {
     std::size_t Stride;
     const char* operator[](std::size_t index) const { return Start + index * Stride; }
   };
-  AccessorEntries FindEntries(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count,
-                              std::size_t entrySize) const;
+  AccessorEntries FindAccessorEntries(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count,
+                                      std::size_t entrySize) const;
   std::vector<std::uint32_t> ReadSparseIndices(const GltfAccessor& accessor) const;
   // Reads the entries with these indices. The numbers of entry indices[i] are written to the address destinationOf(i).
   template <class DestinationOf>
-  void ReadEntries(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices,
-                   std::size_t maxComponentCount, DestinationOf destinationOf) const;
+  void ReadAccessorEntries(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices,
+                           std::size_t maxComponentCount, DestinationOf destinationOf) const;
 
   const BytesPtr _bytes;
   std::string_view _binaryChunk;

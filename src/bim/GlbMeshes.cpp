@@ -6,9 +6,9 @@ namespace plom {
 namespace {
 
 void AppendSubmesh(MeshData part, MeshData& mesh) {
-  const std::size_t oldVertexCount = mesh.Positions.size();
-  if (!part.Colours.empty()) mesh.Colours.resize(oldVertexCount, WHITE);
-  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(oldVertexCount);
+  const std::size_t vertexCountBefore = mesh.Positions.size();
+  if (!part.Colours.empty()) mesh.Colours.resize(vertexCountBefore, WHITE);
+  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(vertexCountBefore);
   const auto appendValues = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
   appendValues(part.Positions, mesh.Positions);
   appendValues(part.Normals, mesh.Normals);
@@ -36,31 +36,32 @@ std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indic
   return usedVertices;
 }
 
-std::vector<Vector4> SelectValues(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& indices) {
+std::vector<Vector4> SelectVertexValues(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& indices) {
   std::vector<Vector4> selectedValues;
   selectedValues.reserve(indices.size());
-  for (const std::uint32_t index : indices) selectedValues.push_back(EntryOf(values, index));
+  for (const std::uint32_t index : indices) selectedValues.push_back(EntryAt(values, index));
   return selectedValues;
 }
 
 // Returns a matrix for each vertex: the weighted mean of its bones' matrices. A vertex has four bones in each set of
 // attributes.
 template <class AttributeReader>
-std::vector<glm::dmat4> BlendBones(const std::vector<glm::dmat4>& bones, const AttributeReader& readAttribute,
-                                   std::size_t vertexCount) {
+std::vector<glm::dmat4> BlendBoneTransforms(const std::vector<glm::dmat4>& bones, const AttributeReader& readAttribute,
+                                            std::size_t vertexCount) {
   std::vector<glm::dmat4> vertexTransforms(vertexCount, glm::dmat4(0));
   std::vector<double> weightSums(vertexCount);
-  for (int attributeSet = 0;; ++attributeSet) {
-    const std::vector<Vector4> joints = readAttribute("JOINTS_" + std::to_string(attributeSet), Vector4(0)),
-                               weights = readAttribute("WEIGHTS_" + std::to_string(attributeSet), Vector4(0));
-    if (joints.empty() || weights.empty()) break;
+  for (int attributeSetIndex = 0;; ++attributeSetIndex) {
+    const std::vector<Vector4> jointIndices = readAttribute("JOINTS_" + std::to_string(attributeSetIndex), Vector4(0)),
+                               jointWeights = readAttribute("WEIGHTS_" + std::to_string(attributeSetIndex), Vector4(0));
+    if (jointIndices.empty() || jointWeights.empty()) break;
     for (std::size_t i = 0; i < vertexCount; ++i)
       for (int j = 0; j < Vector4::length(); ++j) {
-        if (!(weights[i][j] > 0)) continue;
-        if (!(joints[i][j] >= 0 && joints[i][j] < static_cast<float>(bones.size())))
+        if (!(jointWeights[i][j] > 0)) continue;
+        if (!(jointIndices[i][j] >= 0 && jointIndices[i][j] < static_cast<float>(bones.size())))
           throw std::runtime_error("A part of the model refers to a bone that does not exist.");
-        vertexTransforms[i] += static_cast<double>(weights[i][j]) * bones[static_cast<std::size_t>(joints[i][j])];
-        weightSums[i] += weights[i][j];
+        vertexTransforms[i] +=
+            static_cast<double>(jointWeights[i][j]) * bones[static_cast<std::size_t>(jointIndices[i][j])];
+        weightSums[i] += jointWeights[i][j];
       }
   }
   for (std::size_t i = 0; i < vertexCount; ++i)
@@ -71,23 +72,23 @@ std::vector<glm::dmat4> BlendBones(const std::vector<glm::dmat4>& bones, const A
 }  // namespace
 
 GlbMesh GlbMeshes::ReadMesh(std::uint32_t meshIndex, GlbMeshPose pose) {
-  GlbMesh result;
+  GlbMesh glbMesh;
   MeshData meshData;
   meshData.Submeshes.clear();
-  const GltfMesh& mesh = EntryOf(_file.Description.Meshes, meshIndex);
+  const GltfMesh& mesh = EntryAt(_file.Description.Meshes, meshIndex);
   if (pose.Weights.empty()) pose.Weights = mesh.Weights;
   for (const GltfPrimitive& primitive : mesh.Primitives) {
-    const GlbSurfaces::Surface& surface = _surfaces.SurfaceOf(primitive.Material);
+    const GlbSurfaces::Surface& surface = _surfaces.SurfaceOfMaterial(primitive.Material);
     MeshData primitiveData = ReadPrimitive(primitive, surface, pose);
     if (primitiveData.Indices().empty()) continue;
     AppendSubmesh(std::move(primitiveData), meshData);
-    result.SubmeshMaterials.push_back(surface.Appearance);
+    glbMesh.SubmeshMaterials.push_back(surface.Appearance);
   }
   if (meshData.Submeshes.empty()) return {};
   if (!meshData.Colours.empty()) meshData.Colours.resize(meshData.Positions.size(), WHITE);
-  SplitTransparentTriangles(meshData, result.SubmeshMaterials);
-  result.Shape = CreateCheckedMesh(std::move(meshData));
-  return result;
+  SplitTransparentTriangles(meshData, glbMesh.SubmeshMaterials);
+  glbMesh.Shape = CreateCheckedMesh(std::move(meshData));
+  return glbMesh;
 }
 
 // Returns a mesh with one submesh, or an empty mesh if the primitive cannot be drawn.
@@ -102,7 +103,7 @@ MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfa
       return {};
     }
     const GltfCompressedMesh& compressedMesh = *primitive.Extensions.Compressed;
-    decompressedMesh = DecompressMesh(_file.BytesOf(compressedMesh.BufferView), compressedMesh.Attributes,
+    decompressedMesh = DecompressMesh(_file.BytesOfBufferView(compressedMesh.BufferView), compressedMesh.Attributes,
                                       _vertexBudget.RemainingVertices());
   }
 
@@ -111,13 +112,13 @@ MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfa
   std::vector<std::uint32_t>& indices = primitiveData.Indices();
   if (indices.empty()) return {};
   const std::vector<std::uint32_t> usedVertices = ExtractUsedVertices(indices);
-  _vertexBudget.Spend(usedVertices.size());
+  _vertexBudget.SpendVertices(usedVertices.size());
   // Returns an empty list if the primitive has no attribute with this name.
   const auto readStoredAttribute = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
     const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
     if (decompressedMesh)
       if (const auto* decompressedValues = FindIn(decompressedMesh->Attributes, name)) {
-        std::vector<Vector4> values = SelectValues(*decompressedValues, usedVertices);
+        std::vector<Vector4> values = SelectVertexValues(*decompressedValues, usedVertices);
         if (accessor) _file.ConvertDecompressedValues(*accessor, values, defaults);
         return values;
       }
@@ -134,7 +135,8 @@ MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfa
                              normals = readAttribute("NORMAL", Vector4(0));
   if (vertexPositions.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
   std::vector<glm::dmat4> boneTransforms;
-  if (!pose.Bones.empty()) boneTransforms = BlendBones(pose.Bones, readAttribute, usedVertices.size());
+  if (!pose.BoneTransforms.empty())
+    boneTransforms = BlendBoneTransforms(pose.BoneTransforms, readAttribute, usedVertices.size());
   primitiveData.Positions.reserve(usedVertices.size());
   primitiveData.Normals.reserve(normals.size());
   for (std::size_t i = 0; i < usedVertices.size(); ++i) {
@@ -151,11 +153,11 @@ MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfa
     primitiveData.Normals.push_back(MirrorX(boneTransforms.empty() ? normal : glm::dmat3(boneTransforms[i]) * normal));
   }
   if (normals.empty()) primitiveData.RecalculateNormals();
-  primitiveData.Uv0 = readAttribute("TEXCOORD_" + std::to_string(surface.CoordinateSet), Vector4(0));
+  primitiveData.Uv0 = readAttribute("TEXCOORD_" + std::to_string(surface.TextureCoordinateSet), Vector4(0));
   primitiveData.Uv0.resize(usedVertices.size(), Vector4(0));
-  for (Vector4& coordinates : primitiveData.Uv0) coordinates.y = 1 - coordinates.y;
+  for (Vector4& textureCoordinates : primitiveData.Uv0) textureCoordinates.y = 1 - textureCoordinates.y;
   for (const Vector4& colour : readAttribute("COLOR_0", Vector4(1))) {
-    primitiveData.Colours.push_back(ToGamma(colour));
+    primitiveData.Colours.push_back(LinearToGamma(colour));
     if (surface.IsOpaque) primitiveData.Colours.back().A = 1;
   }
   return primitiveData;
@@ -168,9 +170,10 @@ void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vec
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
     const std::uint32_t* accessor = FindIn(primitive.Targets[i], attributeName);
     if (weights[i] == 0 || !accessor || !_file.HasAccessorData(*accessor)) continue;
-    _vertexBudget.Spend(usedVertices.size());
-    const std::vector<Vector4> offsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
-    for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex) values[vertex] += weights[i] * offsets[vertex];
+    _vertexBudget.SpendVertices(usedVertices.size());
+    const std::vector<Vector4> vertexOffsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
+    for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex)
+      values[vertex] += weights[i] * vertexOffsets[vertex];
   }
 }
 
@@ -179,16 +182,16 @@ void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vec
 Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t positionAccessor,
                                const std::optional<DecompressedMesh>& decompressedMesh) {
   std::vector<std::uint32_t> indices;
-  auto mode = static_cast<GltfMode>(primitive.Mode);
+  auto primitiveMode = static_cast<GltfMode>(primitive.Mode);
   if (decompressedMesh) {
-    _vertexBudget.Spend(decompressedMesh->Indices.size());
+    _vertexBudget.SpendVertices(decompressedMesh->Indices.size());
     indices = decompressedMesh->Indices;
-    mode = GltfMode::Triangles;
+    primitiveMode = GltfMode::Triangles;
   } else if (primitive.Indices) {
-    _vertexBudget.Spend(_file.EntryCountOf(*primitive.Indices));
+    _vertexBudget.SpendVertices(_file.EntryCountOf(*primitive.Indices));
     indices = _file.ReadIndices(*primitive.Indices);
   } else {
-    _vertexBudget.Spend(_file.EntryCountOf(positionAccessor));
+    _vertexBudget.SpendVertices(_file.EntryCountOf(positionAccessor));
     indices = SequentialIndices(_file.EntryCountOf(positionAccessor));
   }
   Submesh submesh;
@@ -196,7 +199,7 @@ Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t pos
     for (const std::size_t i : indexPositions) submesh.Indices.push_back(indices[i]);
   };
   const std::size_t indexCount = indices.size();
-  switch (mode) {
+  switch (primitiveMode) {
     case GltfMode::Triangles:
       for (std::size_t i = 0; i + 2 < indexCount; i += 3) addTriangleOrLine({i, i + 2, i + 1});
       break;
@@ -213,11 +216,11 @@ Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t pos
     case GltfMode::LineLoop:
     case GltfMode::LineStrip:
       for (std::size_t i = 0; i + 1 < indexCount; ++i) addTriangleOrLine({i, i + 1});
-      if (mode == GltfMode::LineLoop && indexCount > 2) addTriangleOrLine({indexCount - 1, 0});
+      if (primitiveMode == GltfMode::LineLoop && indexCount > 2) addTriangleOrLine({indexCount - 1, 0});
       break;
     default: break;
   }
-  if (mode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
+  if (primitiveMode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
   return submesh;
 }
 

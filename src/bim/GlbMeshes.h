@@ -15,7 +15,7 @@ struct GlbMesh {
 struct GlbMeshPose {
   glm::dvec3 Origin{0};
   std::vector<float> Weights = {};  // of the morph targets; empty: the mesh's default weights
-  std::vector<glm::dmat4> Bones = {};
+  std::vector<glm::dmat4> BoneTransforms = {};
 };
 
 class GlbMeshes {

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-float ToGamma(float linear) {
+float LinearToGamma(float linear) {
   return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
 }
 
@@ -15,22 +15,23 @@ Vector4 ToVector(const std::vector<float>& numbers, const Vector4& defaults, std
   return vector;
 }
 
-std::uint32_t CoordinateSetOf(const GltfTextureReference& reference) {
-  const auto& transform = reference.Extensions.Transform;
-  return transform && transform->TexCoord ? *transform->TexCoord : reference.TexCoord;
+std::uint32_t TextureCoordinateSetOf(const GltfTextureReference& reference) {
+  const auto& textureTransform = reference.Extensions.Transform;
+  return textureTransform && textureTransform->TexCoord ? *textureTransform->TexCoord : reference.TexCoord;
 }
 
 // Sets a texture's transformation. Converts it, as the coordinate v grows downwards in the file, upwards in the scene.
-void SetTransform(const GltfTextureReference& reference, TextureMap& textureMap) {
-  const auto& transform = reference.Extensions.Transform;
-  if (!transform) return;
-  const Vector4 offset = ToVector(transform->Offset, Vector4(0), 2), scale = ToVector(transform->Scale, Vector4(1), 2);
-  textureMap.Rotation = transform->Rotation;
+void SetTextureTransform(const GltfTextureReference& reference, TextureMap& textureMap) {
+  const auto& textureTransform = reference.Extensions.Transform;
+  if (!textureTransform) return;
+  const Vector4 offset = ToVector(textureTransform->Offset, Vector4(0), 2),
+                scale = ToVector(textureTransform->Scale, Vector4(1), 2);
+  textureMap.Rotation = textureTransform->Rotation;
   textureMap.ScaleAndOffset = {scale.x, scale.y, offset.x + scale.y * std::sin(textureMap.Rotation),
                                1 - offset.y - scale.y * std::cos(textureMap.Rotation)};
 }
 
-Texture::Wrap WrapOf(std::uint32_t code) {
+Texture::Wrap WrapModeOf(std::uint32_t code) {
   constexpr std::uint32_t CLAMP_TO_EDGE = 33071, MIRRORED_REPEAT = 33648;
   return code == CLAMP_TO_EDGE     ? Texture::Wrap::Clamp
          : code == MIRRORED_REPEAT ? Texture::Wrap::Mirror
@@ -45,14 +46,15 @@ Image WithoutAlpha(Image image) {
 
 }  // namespace
 
-Colour ToGamma(const Vector4& linear) {
-  const Vector4 clamped = glm::clamp(linear, 0.0f, 1.0f);
-  return {ToGamma(clamped.r), ToGamma(clamped.g), ToGamma(clamped.b), clamped.a};
+Colour LinearToGamma(const Vector4& linear) {
+  const Vector4 clampedColour = glm::clamp(linear, 0.0f, 1.0f);
+  return {LinearToGamma(clampedColour.r), LinearToGamma(clampedColour.g), LinearToGamma(clampedColour.b),
+          clampedColour.a};
 }
 
-const GlbSurfaces::Surface& GlbSurfaces::SurfaceOf(const GltfIndex& material) {
-  const auto [cachedSurface, isNew] = _surfaces.try_emplace(material);
-  if (isNew && material) cachedSurface->second = ReadSurface(EntryOf(_file.Description.Materials, *material));
+const GlbSurfaces::Surface& GlbSurfaces::SurfaceOfMaterial(const GltfIndex& material) {
+  const auto [cachedSurface, isNewSurface] = _surfaces.try_emplace(material);
+  if (isNewSurface && material) cachedSurface->second = ReadSurface(EntryAt(_file.Description.Materials, *material));
   return cachedSurface->second;
 }
 
@@ -65,18 +67,18 @@ GlbSurfaces::Surface GlbSurfaces::ReadSurface(const GltfMaterial& material) {
   appearance.IsTransparent = material.AlphaMode == "BLEND";
   MaterialParameters& parameters = appearance.Parameters;
   if (specularGlossiness) {
-    appearance.Tint = ToGamma(ToVector(specularGlossiness->Colour, Vector4(1), 4));
+    appearance.Tint = LinearToGamma(ToVector(specularGlossiness->Colour, Vector4(1), 4));
     parameters.Glossiness = specularGlossiness->GlossinessFactor;
   }
   if (metallicRoughness) {
-    appearance.Tint = ToGamma(ToVector(metallicRoughness->Colour, Vector4(1), 4));
+    appearance.Tint = LinearToGamma(ToVector(metallicRoughness->Colour, Vector4(1), 4));
     if (!material.Extensions.Unlit) {
       parameters.Metallic = metallicRoughness->MetallicFactor;
       parameters.Roughness = metallicRoughness->RoughnessFactor;
     }
   }
   if (surface.IsOpaque) appearance.Tint.A = 1;
-  const Colour emissiveColour = ToGamma(ToVector(material.EmissiveFactor, Vector4(0), 3));
+  const Colour emissiveColour = LinearToGamma(ToVector(material.EmissiveFactor, Vector4(0), 3));
   parameters.EmissiveColour = {emissiveColour.R, emissiveColour.G, emissiveColour.B};
   parameters.IsDoubleSided = material.DoubleSided;
   if (material.AlphaMode == "MASK") parameters.AlphaCutoff = material.AlphaCutoff;
@@ -104,55 +106,55 @@ void GlbSurfaces::SetTextureMaps(const GltfMaterial& material, Surface& surface)
                                                      {TextureMapType::Emissive, &material.EmissiveTexture}});
   std::erase_if(textureReferences, [](const auto& textureReference) { return !textureReference.second->has_value(); });
   if (textureReferences.empty()) return;
-  surface.CoordinateSet = CoordinateSetOf(**textureReferences.front().second);
+  surface.TextureCoordinateSet = TextureCoordinateSetOf(**textureReferences.front().second);
   for (const auto& [mapType, optionalReference] : textureReferences) {
-    const GltfTextureReference& reference = **optionalReference;
-    if (CoordinateSetOf(reference) != surface.CoordinateSet) {
+    const GltfTextureReference& textureReference = **optionalReference;
+    if (TextureCoordinateSetOf(textureReference) != surface.TextureCoordinateSet) {
       WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
       continue;
     }
     const bool isAlphaUsed = mapType == TextureMapType::Gloss || (mapType == TextureMapType::Main && !surface.IsOpaque);
     TextureMap& textureMap = surface.Appearance.Map(mapType);
-    textureMap.Texture = FindOrReadTexture(reference, !isAlphaUsed);
-    SetTransform(reference, textureMap);
+    textureMap.Texture = FindOrReadTexture(textureReference, !isAlphaUsed);
+    SetTextureTransform(textureReference, textureMap);
   }
 }
 
 // Returns null if the texture is missing or cannot be read. The model is then shown without the texture.
 TexturePtr GlbSurfaces::FindOrReadTexture(const GltfTextureReference& reference, bool isAlphaIgnored) {
-  const GltfDescription& description = _file.Description;
+  const GltfDescription& fileDescription = _file.Description;
   const auto logMissingEntry = [](const char* entryType, std::uint32_t index) {
     WriteLog(LogKind::Error, Format("{0} #{1} not found", entryType, index));
     return nullptr;
   };
-  if (reference.Index >= description.Textures.size()) return logMissingEntry("Texture", reference.Index);
-  const GltfTexture& texture = description.Textures[reference.Index];
+  if (reference.Index >= fileDescription.Textures.size()) return logMissingEntry("Texture", reference.Index);
+  const GltfTexture& texture = fileDescription.Textures[reference.Index];
   if (!texture.Source) return nullptr;  // the texture has an unsupported format
-  if (*texture.Source >= description.Images.size()) return logMissingEntry("Image", *texture.Source);
+  if (*texture.Source >= fileDescription.Images.size()) return logMissingEntry("Image", *texture.Source);
   GltfSampler sampler;
-  if (texture.Sampler && *texture.Sampler < description.Samplers.size())
-    sampler = description.Samplers[*texture.Sampler];
-  const TextureKey key{*texture.Source, isAlphaIgnored, {WrapOf(sampler.WrapS), WrapOf(sampler.WrapT)}};
-  const auto [cachedTexture, isNew] = _textures.try_emplace(key);
-  if (isNew) try {
-      cachedTexture->second = ReadTexture(key);
+  if (texture.Sampler && *texture.Sampler < fileDescription.Samplers.size())
+    sampler = fileDescription.Samplers[*texture.Sampler];
+  const TextureKey textureKey{*texture.Source, isAlphaIgnored, {WrapModeOf(sampler.WrapS), WrapModeOf(sampler.WrapT)}};
+  const auto [cachedTexture, isNewTexture] = _textures.try_emplace(textureKey);
+  if (isNewTexture) try {
+      cachedTexture->second = ReadTexture(textureKey);
     } catch (...) {
       WriteException(std::current_exception());
     }
   return cachedTexture->second;
 }
 
-TexturePtr GlbSurfaces::ReadTexture(const TextureKey& key) const {
-  const GltfImage& image = _file.Description.Images[key.ImageIndex];
+TexturePtr GlbSurfaces::ReadTexture(const TextureKey& textureKey) const {
+  const GltfImage& image = _file.Description.Images[textureKey.ImageIndex];
   if (!image.BufferView) throw std::runtime_error("A texture of the model is in another file.");
-  const std::string_view bytes = _file.BytesOf(*image.BufferView);
-  const auto [width, height] = SizeOfImage(bytes);
+  const std::string_view imageBytes = _file.BytesOfBufferView(*image.BufferView);
+  const auto [width, height] = SizeOfImage(imageBytes);
   return Texture::FromSource(
       width, height,
-      [encoded = std::make_shared<const std::string>(bytes), isAlphaIgnored = key.IsAlphaIgnored] {
+      [encoded = std::make_shared<const std::string>(imageBytes), isAlphaIgnored = textureKey.IsAlphaIgnored] {
         return isAlphaIgnored ? WithoutAlpha(DecodeImage(*encoded)) : DecodeImage(*encoded);
       },
-      key.WrapModes);
+      textureKey.WrapModes);
 }
 
 }  // namespace plom

@@ -12,10 +12,10 @@ class GlbSurfaces {
 
   struct Surface {
     MaterialDescription Appearance;
-    bool IsOpaque = true;             // true: the alpha of its colours and textures is ignored
-    std::uint32_t CoordinateSet = 0;  // the set of texture coordinates that its textures use
+    bool IsOpaque = true;                    // true: the alpha of its colours and textures is ignored
+    std::uint32_t TextureCoordinateSet = 0;  // number of the set that its textures use
   };
-  const Surface& SurfaceOf(const GltfIndex& material);  // a plain surface if material is nullopt
+  const Surface& SurfaceOfMaterial(const GltfIndex& material);  // a plain surface if material is nullopt
 
  private:
   // Surfaces whose textures have the same key share one texture.
@@ -28,13 +28,13 @@ class GlbSurfaces {
   Surface ReadSurface(const GltfMaterial& material);
   void SetTextureMaps(const GltfMaterial& material, Surface& surface);
   TexturePtr FindOrReadTexture(const GltfTextureReference& reference, bool isAlphaIgnored);
-  TexturePtr ReadTexture(const TextureKey& key) const;
+  TexturePtr ReadTexture(const TextureKey& textureKey) const;
 
   const GlbFile& _file;
   std::map<GltfIndex, Surface> _surfaces;
   std::map<TextureKey, TexturePtr> _textures;
 };
 
-Colour ToGamma(const Vector4& linear);
+Colour LinearToGamma(const Vector4& linear);
 
 }  // namespace plom

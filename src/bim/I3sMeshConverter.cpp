@@ -13,16 +13,16 @@ class I3sFile {
  public:
   I3sFile(BytesPtr bytes, bool hasRegions) : HasRegions(hasRegions), _bytes(std::move(bytes)) {
     if (_bytes->size() < HEADER_SIZE) ThrowInvalidFile();
-    const auto vertexCount = ReadAt<std::int32_t>(_bytes->data()),
-               elementCount = ReadAt<std::int32_t>(_bytes->data() + 4);
+    const auto vertexCount = ReadValueAt<std::int32_t>(_bytes->data()),
+               elementCount = ReadValueAt<std::int32_t>(_bytes->data() + 4);
     if (vertexCount < 0 || elementCount < 0 || vertexCount % VERTICES_PER_TRIANGLE != 0) ThrowInvalidFile();
     VertexCount = static_cast<std::size_t>(vertexCount);
     ElementCount = static_cast<std::size_t>(elementCount);
     std::size_t sectionsEnd = HEADER_SIZE;
     const auto addSection = [&](std::size_t entryCount, std::size_t entrySize) {
-      const std::size_t start = sectionsEnd;
+      const std::size_t sectionStart = sectionsEnd;
       sectionsEnd += entryCount * entrySize;  // the sum cannot overflow, as it needs at most 37 bits
-      return start;
+      return sectionStart;
     };
     _positionsStart = addSection(VertexCount, sizeof(Vector3));
     _normalsStart = addSection(VertexCount, sizeof(Vector3));
@@ -34,23 +34,24 @@ class I3sFile {
     if (sectionsEnd > _bytes->size()) ThrowInvalidFile();
   }
 
-  Vector3 Position(std::size_t vertex) const { return WithYUp(ReadEntry<Vector3>(_positionsStart, vertex)); }
-  Vector3 Normal(std::size_t vertex) const { return WithYUp(ReadEntry<Vector3>(_normalsStart, vertex)); }
+  Vector3 Position(std::size_t vertex) const { return WithYUp(ReadSectionEntry<Vector3>(_positionsStart, vertex)); }
+  Vector3 Normal(std::size_t vertex) const { return WithYUp(ReadSectionEntry<Vector3>(_normalsStart, vertex)); }
   Vector2 TextureCoordinates(std::size_t vertex) const {
-    const auto coordinates = ReadEntry<Vector2>(_textureCoordinatesStart, vertex);
+    const auto coordinates = ReadSectionEntry<Vector2>(_textureCoordinatesStart, vertex);
     return {coordinates.x, 1 - coordinates.y};
   }
   Colour ColourOf(std::size_t vertex) const {
-    constexpr float MAX_VALUE = 255;
-    const auto [r, g, b, a] = ReadEntry<ColourCode>(_coloursStart, vertex);
-    return {r / MAX_VALUE, g / MAX_VALUE, b / MAX_VALUE, a / MAX_VALUE};
+    constexpr float MAX_COLOUR_VALUE = 255;
+    const auto [r, g, b, a] = ReadSectionEntry<ColourCode>(_coloursStart, vertex);
+    return {r / MAX_COLOUR_VALUE, g / MAX_COLOUR_VALUE, b / MAX_COLOUR_VALUE, a / MAX_COLOUR_VALUE};
   }
-  RegionCode RegionOf(std::size_t vertex) const { return ReadEntry<RegionCode>(_regionsStart, vertex); }
-  std::int64_t ElementIdAt(std::size_t index) const { return ReadEntry<std::int64_t>(_elementIdsStart, index); }
+  RegionCode TextureRegionOf(std::size_t vertex) const { return ReadSectionEntry<RegionCode>(_regionsStart, vertex); }
+  std::int64_t ElementIdAt(std::size_t index) const { return ReadSectionEntry<std::int64_t>(_elementIdsStart, index); }
 
   // Returns the first vertex of an element, and the number of its vertices.
-  std::pair<std::size_t, std::size_t> VertexRangeOf(std::size_t index) const {
-    const auto [firstTriangle, lastTriangle] = ReadEntry<std::array<std::int32_t, 2>>(_triangleRangesStart, index);
+  std::pair<std::size_t, std::size_t> VertexRangeOfElement(std::size_t index) const {
+    const auto [firstTriangle, lastTriangle] =
+        ReadSectionEntry<std::array<std::int32_t, 2>>(_triangleRangesStart, index);
     if (lastTriangle < firstTriangle) return {0, 0};
     if (firstTriangle < 0 || static_cast<std::size_t>(lastTriangle) >= VertexCount / VERTICES_PER_TRIANGLE)
       ThrowInvalidFile();
@@ -65,8 +66,8 @@ class I3sFile {
   [[noreturn]] static void ThrowInvalidFile() { throw std::runtime_error("The mesh's file has an invalid structure."); }
   static Vector3 WithYUp(const Vector3& storedVector) { return {storedVector.x, storedVector.z, storedVector.y}; }
   template <class T>
-  T ReadEntry(std::size_t sectionStart, std::size_t index) const {
-    return ReadAt<T>(_bytes->data() + sectionStart + index * sizeof(T));
+  T ReadSectionEntry(std::size_t sectionStart, std::size_t index) const {
+    return ReadValueAt<T>(_bytes->data() + sectionStart + index * sizeof(T));
   }
 
   const BytesPtr _bytes;
@@ -75,8 +76,9 @@ class I3sFile {
 };
 
 Region DecodeRegion(const RegionCode& code) {
-  constexpr float MAX_VALUE = 65535;
-  return {code[0] / MAX_VALUE, 1 - code[1] / MAX_VALUE, code[2] / MAX_VALUE, 1 - code[3] / MAX_VALUE};
+  constexpr float MAX_REGION_VALUE = 65535;
+  return {code[0] / MAX_REGION_VALUE, 1 - code[1] / MAX_REGION_VALUE, code[2] / MAX_REGION_VALUE,
+          1 - code[3] / MAX_REGION_VALUE};
 }
 
 // Creates a submesh for each texture region that the triangles use.
@@ -86,14 +88,14 @@ void SplitByRegion(const I3sFile& file, std::size_t firstVertex, NodeTexture& te
   meshData.Submeshes.clear();
   std::map<RegionCode, std::size_t> submeshByRegion;
   for (std::size_t i = 0; i < triangleIndices.size(); i += VERTICES_PER_TRIANGLE) {
-    const RegionCode region = file.RegionOf(firstVertex + triangleIndices[i]);
-    const auto [submesh, isNew] = submeshByRegion.try_emplace(region, descriptions.size());
-    if (isNew) {
+    const RegionCode regionCode = file.TextureRegionOf(firstVertex + triangleIndices[i]);
+    const auto [submesh, isNewRegion] = submeshByRegion.try_emplace(regionCode, descriptions.size());
+    if (isNewRegion) {
       meshData.Submeshes.emplace_back();
-      descriptions.push_back(MaterialDescription::WithTexture(texture.TextureOfRegion(DecodeRegion(region))));
+      descriptions.push_back(MaterialDescription::CreateWithTexture(texture.TextureOfRegion(DecodeRegion(regionCode))));
     }
-    auto& indices = meshData.Submeshes[submesh->second].Indices;
-    indices.insert(indices.end(), &triangleIndices[i], &triangleIndices[i] + VERTICES_PER_TRIANGLE);
+    auto& submeshIndices = meshData.Submeshes[submesh->second].Indices;
+    submeshIndices.insert(submeshIndices.end(), &triangleIndices[i], &triangleIndices[i] + VERTICES_PER_TRIANGLE);
   }
 }
 
@@ -119,7 +121,7 @@ ConvertedChunk ConvertVertices(const I3sFile& file, std::size_t firstVertex, std
   if (texture && file.HasRegions)
     SplitByRegion(file, firstVertex, *texture, meshData, mesh.SubmeshMaterials);
   else if (texture)
-    mesh.SubmeshMaterials.push_back(MaterialDescription::WithTexture(texture->FullTexture()));
+    mesh.SubmeshMaterials.push_back(MaterialDescription::CreateWithTexture(texture->FullTexture()));
   SplitTransparentTriangles(meshData, mesh.SubmeshMaterials);
   mesh.Shape = CreateCheckedMesh(std::move(meshData));
   return {std::move(mesh)};
@@ -142,8 +144,8 @@ std::vector<BaseBinConverter::Conversion> I3sMeshConverter::CreateConversions(co
   }
   VertexBudget vertexBudget(resources.Mesh->size());
   for (std::size_t i = 0; i < file->ElementCount; ++i) {
-    const auto [firstVertex, vertexCount] = file->VertexRangeOf(i);
-    vertexBudget.Spend(vertexCount);
+    const auto [firstVertex, vertexCount] = file->VertexRangeOfElement(i);
+    vertexBudget.SpendVertices(vertexCount);
     addConversion(firstVertex, vertexCount, file->ElementIdAt(i));
   }
   return conversions;

@@ -22,50 +22,51 @@ std::size_t ChunkSizeOf(std::size_t indexCount, std::size_t vertexCount) {
 IModelChunk ChunkAt(const BytesPtr& bytes, std::size_t chunkStart) {
   const std::size_t remainingByteCount = bytes->size() - chunkStart;
   if (remainingByteCount >= HEADER_SIZE) {
-    const char* header = bytes->data() + chunkStart;
-    const auto chunkSize = ReadAt<std::int32_t>(header), indexCount = ReadAt<std::int32_t>(header + 16),
-               vertexCount = ReadAt<std::int32_t>(header + 20);
+    const char* chunkHeader = bytes->data() + chunkStart;
+    const auto chunkSize = ReadValueAt<std::int32_t>(chunkHeader),
+               indexCount = ReadValueAt<std::int32_t>(chunkHeader + 16),
+               vertexCount = ReadValueAt<std::int32_t>(chunkHeader + 20);
     const IModelChunk chunk{bytes, chunkStart, static_cast<std::size_t>(indexCount),
                             static_cast<std::size_t>(vertexCount)};
-    const bool isValid = chunkSize > 0 && static_cast<std::size_t>(chunkSize) <= remainingByteCount &&
-                         indexCount >= 0 && vertexCount >= 0 && indexCount % 3 == 0 &&
-                         ChunkSizeOf(chunk.IndexCount, chunk.VertexCount) == static_cast<std::size_t>(chunkSize);
-    if (isValid) return chunk;
+    const bool isChunkValid = chunkSize > 0 && static_cast<std::size_t>(chunkSize) <= remainingByteCount &&
+                              indexCount >= 0 && vertexCount >= 0 && indexCount % 3 == 0 &&
+                              ChunkSizeOf(chunk.IndexCount, chunk.VertexCount) == static_cast<std::size_t>(chunkSize);
+    if (isChunkValid) return chunk;
   }
   throw std::runtime_error("An element of the model has an invalid structure.");
 }
 
-ConvertedChunk Convert(const IModelChunk& chunk) {
-  constexpr float MAX_VALUE = 255;
-  const auto [red, green, blue, transparency] = ReadAt<std::array<std::uint8_t, 4>>(chunk.DataAt(12));
+ConvertedChunk ConvertChunk(const IModelChunk& chunk) {
+  constexpr float MAX_COLOUR_VALUE = 255;
+  const auto [red, green, blue, transparency] = ReadValueAt<std::array<std::uint8_t, 4>>(chunk.DataAt(12));
   const std::size_t vertexCount = chunk.VertexCount;
   MeshData meshData;
-  meshData.Colours.assign(vertexCount,
-                          {red / MAX_VALUE, green / MAX_VALUE, blue / MAX_VALUE, 1 - transparency / MAX_VALUE});
+  meshData.Colours.assign(vertexCount, {red / MAX_COLOUR_VALUE, green / MAX_COLOUR_VALUE, blue / MAX_COLOUR_VALUE,
+                                        1 - transparency / MAX_COLOUR_VALUE});
 
   const char* nextByte = chunk.DataAt(HEADER_SIZE);
   meshData.Indices().resize(chunk.IndexCount);
   for (std::size_t i = 0; i < chunk.IndexCount; i += 3, nextByte += 3 * sizeof(std::int32_t)) {
-    const auto [a, b, c] = ReadAt<std::array<std::uint32_t, 3>>(nextByte);
+    const auto [a, b, c] = ReadValueAt<std::array<std::uint32_t, 3>>(nextByte);
     meshData.Indices()[i] = a;
     meshData.Indices()[i + 1] = c;  // swapped with b, as the file's triangles are counter-clockwise
     meshData.Indices()[i + 2] = b;
   }
   meshData.Positions.resize(vertexCount);
   for (std::size_t i = 0; i < vertexCount; ++i, nextByte += sizeof(StoredPosition)) {
-    const auto [x, y, z] = ReadAt<StoredPosition>(nextByte);
+    const auto [x, y, z] = ReadValueAt<StoredPosition>(nextByte);
     meshData.Positions[i] = {x, z, y};
   }
   meshData.Normals.resize(vertexCount);
   for (std::size_t i = 0; i < vertexCount; ++i, nextByte += sizeof(Vector3)) {
-    const auto storedNormal = ReadAt<Vector3>(nextByte);
+    const auto storedNormal = ReadValueAt<Vector3>(nextByte);
     meshData.Normals[i] = {storedNormal.x, storedNormal.z, storedNormal.y};
   }
   meshData.Uv0.resize(vertexCount);
   for (std::size_t i = 0; i < vertexCount; ++i, nextByte += sizeof(Vector2))
-    meshData.Uv0[i] = Vector4(ReadAt<Vector2>(nextByte), 0, 0);
+    meshData.Uv0[i] = Vector4(ReadValueAt<Vector2>(nextByte), 0, 0);
 
-  ConvertedMesh mesh{.ElementId = std::to_string(ReadAt<std::int64_t>(chunk.DataAt(4)))};
+  ConvertedMesh mesh{.ElementId = std::to_string(ReadValueAt<std::int64_t>(chunk.DataAt(4)))};
   SplitTransparentTriangles(meshData, mesh.SubmeshMaterials);
   mesh.Shape = CreateCheckedMesh(std::move(meshData));
   return {std::move(mesh)};
@@ -79,7 +80,7 @@ std::vector<BaseBinConverter::Conversion> IModelConverter::CreateConversions(con
   for (std::size_t chunkStart = 0; chunkStart < resources.Mesh->size();) {
     const IModelChunk chunk = ChunkAt(resources.Mesh, chunkStart);
     chunkStart += ChunkSizeOf(chunk.IndexCount, chunk.VertexCount);
-    conversions.push_back([chunk] { return Convert(chunk); });
+    conversions.push_back([chunk] { return ConvertChunk(chunk); });
   }
   return conversions;
 }

@@ -5,7 +5,7 @@
 namespace plom {
 
 void MeshBuilder::OnEveryFrame() {
-  int remainingBudget = _frameBudget.MaxCost;
+  int remainingBudget = _frameBudget.MaxCostPerFrame;
   while (remainingBudget >= 0 && EnsureCurrentChunk()) {
     const BimNodePtr node = _currentChunk->Node;
     try {
@@ -22,10 +22,11 @@ void MeshBuilder::OnEveryFrame() {
     }
     if (_builtObjects.size() < _currentChunk->ConversionJob->Result().size()) continue;
     if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeAfterDelay();
-    const bool isIncomplete = std::ranges::any_of(_currentChunk->ConversionJob->Result(), &ConvertedMesh::IsIncomplete);
+    const bool isChunkIncomplete =
+        std::ranges::any_of(_currentChunk->ConversionJob->Result(), &ConvertedMesh::IsIncomplete);
     // Releases the chunk before the messages are sent: if a listener throws, the next frame builds the next chunk.
     _currentChunk.reset();
-    if (isIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
+    if (isChunkIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
     _dependencies.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
 }
@@ -41,12 +42,12 @@ bool MeshBuilder::EnsureCurrentChunk() {
 
 // Checks all textures of the chunk, even if the first is not ready, because the check also requests their preparation.
 bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
-  bool areReady = true;
+  bool areTexturesReady = true;
   for (const ConvertedMesh& mesh : chunk)
     for (const MaterialDescription& description : mesh.SubmeshMaterials)
       for (const TextureMap& textureMap : description.TextureMaps)
-        areReady &= _dependencies.Textures->IsReady(textureMap.Texture);
-  return areReady;
+        areTexturesReady &= _dependencies.Textures->IsReady(textureMap.Texture);
+  return areTexturesReady;
 }
 
 int MeshBuilder::BuildNextMesh() {
@@ -54,20 +55,20 @@ int MeshBuilder::BuildNextMesh() {
   const ConvertedChunk& chunk = _currentChunk->ConversionJob->Result();
   if (chunk.empty()) return 0;
   const ConvertedMesh& mesh = chunk[_builtObjects.size()];
-  SceneObject& parent =
+  SceneObject& parentObject =
       mesh.Parent < 0 ? _dependencies.ContainerOf(node) : *_builtObjects[static_cast<std::size_t>(mesh.Parent)];
-  const auto object = SceneObject::Create(mesh.ElementId, &parent);
-  _builtObjects.push_back(object);
-  object->SetLocalPosition(mesh.Position);
-  object->SetLocalRotation(mesh.Rotation);
-  object->SetLocalScale(mesh.Scale);
+  const auto meshObject = SceneObject::Create(mesh.ElementId, &parentObject);
+  _builtObjects.push_back(meshObject);
+  meshObject->SetLocalPosition(mesh.Position);
+  meshObject->SetLocalRotation(mesh.Rotation);
+  meshObject->SetLocalScale(mesh.Scale);
   if (!mesh.Shape) return _frameBudget.ObjectCost(node, 0);
-  auto& renderer = object->Add<MeshRenderer>();
+  auto& renderer = meshObject->Add<MeshRenderer>();
   renderer.SetSharedMesh(mesh.Shape);
   renderer.SetSharedMaterials(MaterialsFor(mesh));
-  const bool hasSurface = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
-  if (node.IsInteractive && hasSurface)
-    _dependencies.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
+  const bool hasTriangles = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
+  if (node.IsInteractive && hasTriangles)
+    _dependencies.InteractionConfigurator.SetupInteraction(*meshObject, mesh.ElementId, node);
   return _frameBudget.ObjectCost(node, mesh.Shape->Data().Positions.size());
 }
 

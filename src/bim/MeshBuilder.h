@@ -13,7 +13,7 @@ class MeshBuilder : public Component {
   // The maximum cost of the objects that are created in one frame, and the cost of one object. The last object in a
   // frame may exceed the maximum.
   struct FrameBudget {
-    int MaxCost;
+    int MaxCostPerFrame;
     int (*ObjectCost)(const BimNodeViewModel& node, std::size_t vertexCount);
   };
   struct Dependencies {

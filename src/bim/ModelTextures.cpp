@@ -32,7 +32,7 @@ Image HalveImage(const Image& image) {
 
 }  // namespace
 
-std::int64_t ModelTextures::TextureEntry::ByteCountAfter(int halvings) const {
+std::int64_t ModelTextures::TextureEntry::ByteCountAfterHalvings(int halvings) const {
   constexpr int BYTES_PER_PIXEL = 4;
   const std::int64_t pixelCount = static_cast<std::int64_t>(HalvedSize(Width, halvings)) * HalvedSize(Height, halvings);
   return pixelCount * BYTES_PER_PIXEL * 4 / 3;  // the mipmaps need another third
@@ -40,36 +40,36 @@ std::int64_t ModelTextures::TextureEntry::ByteCountAfter(int halvings) const {
 
 bool ModelTextures::IsReady(const TexturePtr& texture) {
   if (!texture || !texture->PixelSource()) return true;
-  const auto [found, isNew] = _textureEntries.try_emplace(texture->UniqueId());
-  if (isNew) {
-    found->second = {texture, texture->PixelSource(), texture->Width(), texture->Height()};
+  const auto [foundEntry, isNewTexture] = _textureEntries.try_emplace(texture->UniqueId());
+  if (isNewTexture) {
+    foundEntry->second = {texture, texture->PixelSource(), texture->Width(), texture->Height()};
     _hasNewTextures = _hasPendingTextures = true;
   }
-  return found->second.IsReady;
+  return foundEntry->second.IsReady;
 }
 
 void ModelTextures::PrepareNextTextures() {
   if (!_hasPendingTextures) return;
-  std::erase_if(_textureEntries, [](const auto& entry) { return entry.second.WeakTexture.expired(); });
+  std::erase_if(_textureEntries, [](const auto& textureEntry) { return textureEntry.second.WeakTexture.expired(); });
   if (std::exchange(_hasNewTextures, false)) HalveLargestTextures();
   UploadPreparedTextures();
-  _hasPendingTextures = StartPreparations();
+  _hasPendingTextures = StartTexturePreparations();
 }
 
 void ModelTextures::HalveLargestTextures() {
   std::int64_t totalBytes = _bytesReservedForPreparation;
   std::vector<std::pair<std::int64_t, TextureEntry*>> entriesBySize;
-  for (auto& [textureId, entry] : _textureEntries) {
-    entriesBySize.emplace_back(entry.ByteCountAfter(entry.RemainingHalvings), &entry);
+  for (auto& [textureId, textureEntry] : _textureEntries) {
+    entriesBySize.emplace_back(textureEntry.ByteCountAfterHalvings(textureEntry.RemainingHalvings), &textureEntry);
     totalBytes += entriesBySize.back().first;
   }
   std::ranges::make_heap(entriesBySize);
   while (totalBytes > _maxTotalTextureBytes && !entriesBySize.empty()) {
     std::ranges::pop_heap(entriesBySize);
-    auto& [byteCount, entry] = entriesBySize.back();
-    const std::int64_t halvedByteCount = entry->ByteCountAfter(entry->RemainingHalvings + 1);
+    auto& [byteCount, textureEntry] = entriesBySize.back();
+    const std::int64_t halvedByteCount = textureEntry->ByteCountAfterHalvings(textureEntry->RemainingHalvings + 1);
     if (halvedByteCount == byteCount) return;  // even the largest texture is only one pixel
-    ++entry->RemainingHalvings;
+    ++textureEntry->RemainingHalvings;
     totalBytes -= byteCount - halvedByteCount;
     byteCount = halvedByteCount;
     std::ranges::push_heap(entriesBySize);
@@ -78,50 +78,51 @@ void ModelTextures::HalveLargestTextures() {
 
 void ModelTextures::UploadPreparedTextures() {
   std::int64_t uploadedBytes = 0;
-  for (auto& [textureId, entry] : _textureEntries) {
-    if (!entry.PreparationJob || !entry.PreparationJob->IsDone()) continue;
-    const std::int64_t byteCount = entry.ByteCountAfter(entry.PreparedHalvings);
+  for (auto& [textureId, textureEntry] : _textureEntries) {
+    if (!textureEntry.PreparationJob || !textureEntry.PreparationJob->IsDone()) continue;
+    const std::int64_t byteCount = textureEntry.ByteCountAfterHalvings(textureEntry.PreparedHalvings);
     if (uploadedBytes > 0 && uploadedBytes + byteCount > MAX_UPLOADED_BYTES_PER_FRAME) return;
     uploadedBytes += byteCount;
-    UploadTexture(entry);
+    UploadTexture(textureEntry);
   }
 }
 
 // If a texture is damaged, it becomes white, so that its model can be shown.
-void ModelTextures::UploadTexture(TextureEntry& entry) {
-  const auto preparationJob = std::exchange(entry.PreparationJob, nullptr);
-  const TexturePtr texture = entry.WeakTexture.lock();
+void ModelTextures::UploadTexture(TextureEntry& textureEntry) {
+  const auto preparationJob = std::exchange(textureEntry.PreparationJob, nullptr);
+  const TexturePtr texture = textureEntry.WeakTexture.lock();
   if (!texture) return;
-  entry.IsReady = true;
-  entry.RemainingHalvings -= entry.PreparedHalvings;
+  textureEntry.IsReady = true;
+  textureEntry.RemainingHalvings -= textureEntry.PreparedHalvings;
   try {
     PreparedImage& preparedImage = *preparationJob->Result();
-    entry.Source = preparedImage.Source;
+    textureEntry.Source = preparedImage.Source;
     texture->ReplaceImage(std::move(preparedImage.Pixels), std::move(preparedImage.Source));
   } catch (...) {
     WriteException(std::current_exception());
-    entry.RemainingHalvings = 0;
+    textureEntry.RemainingHalvings = 0;
     texture->ReplaceImage(Image(1, 1, WHITE), {});
   }
-  entry.Width = texture->Width();
-  entry.Height = texture->Height();
+  textureEntry.Width = texture->Width();
+  textureEntry.Height = texture->Height();
 }
 
 // Prepares textures on other threads: as many as memory allows, but at least one. Returns false if no texture needs
 // preparation.
-bool ModelTextures::StartPreparations() {
+bool ModelTextures::StartTexturePreparations() {
   std::int64_t bytesInPreparation = 0, readyBytes = 0;
-  for (const auto& [textureId, entry] : _textureEntries) {
-    if (entry.PreparationJob) bytesInPreparation += entry.ByteCountAfter(0);
-    if (entry.IsReady) readyBytes += entry.ByteCountAfter(0);
+  for (const auto& [textureId, textureEntry] : _textureEntries) {
+    if (textureEntry.PreparationJob) bytesInPreparation += textureEntry.ByteCountAfterHalvings(0);
+    if (textureEntry.IsReady) readyBytes += textureEntry.ByteCountAfterHalvings(0);
   }
   const std::int64_t maxBytesInPreparation = std::max(_bytesReservedForPreparation, _maxTotalTextureBytes - readyBytes);
-  for (auto& [textureId, entry] : _textureEntries) {
-    if (entry.PreparationJob || (entry.IsReady && entry.RemainingHalvings == 0)) continue;
-    if (bytesInPreparation > 0 && bytesInPreparation + entry.ByteCountAfter(0) > maxBytesInPreparation) return true;
-    bytesInPreparation += entry.ByteCountAfter(0);
-    entry.PreparedHalvings = entry.RemainingHalvings;
-    entry.PreparationJob = RunJob([source = entry.Source, halvings = entry.RemainingHalvings] {
+  for (auto& [textureId, textureEntry] : _textureEntries) {
+    if (textureEntry.PreparationJob || (textureEntry.IsReady && textureEntry.RemainingHalvings == 0)) continue;
+    if (bytesInPreparation > 0 && bytesInPreparation + textureEntry.ByteCountAfterHalvings(0) > maxBytesInPreparation)
+      return true;
+    bytesInPreparation += textureEntry.ByteCountAfterHalvings(0);
+    textureEntry.PreparedHalvings = textureEntry.RemainingHalvings;
+    textureEntry.PreparationJob = RunJob([source = textureEntry.Source, halvings = textureEntry.RemainingHalvings] {
       return std::make_shared<PreparedImage>(PrepareImage(source, halvings));
     });
   }
@@ -133,10 +134,10 @@ bool ModelTextures::StartPreparations() {
 ModelTextures::PreparedImage ModelTextures::PrepareImage(const Texture::Source& source, int halvings) {
   Image image = source();
   if (halvings == 0) return {std::move(image), source};
-  const int width = HalvedSize(image.Width, halvings), height = HalvedSize(image.Height, halvings);
-  while (image.Width > width && image.Width % 2 == 0 && image.Height % 2 == 0 && image.IsOpaque())
+  const int halvedWidth = HalvedSize(image.Width, halvings), halvedHeight = HalvedSize(image.Height, halvings);
+  while (image.Width > halvedWidth && image.Width % 2 == 0 && image.Height % 2 == 0 && image.IsOpaque())
     image = HalveImage(image);
-  Image halvedImage = image.Width == width ? std::move(image) : Resized(image, width, height);
+  Image halvedImage = image.Width == halvedWidth ? std::move(image) : Resized(image, halvedWidth, halvedHeight);
   image = {};
   const auto encodedImage = std::make_shared<const std::string>(
       halvedImage.IsOpaque() ? EncodeJpg(halvedImage, JPG_QUALITY) : EncodePng(halvedImage));

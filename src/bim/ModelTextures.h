@@ -35,13 +35,13 @@ class ModelTextures {
     std::shared_ptr<Job<std::shared_ptr<PreparedImage>>> PreparationJob = {};
     int PreparedHalvings = 0;  // how many times PreparationJob halves the image
 
-    std::int64_t ByteCountAfter(int halvings) const;
+    std::int64_t ByteCountAfterHalvings(int halvings) const;
   };
   static PreparedImage PrepareImage(const Texture::Source& source, int halvings);
   void HalveLargestTextures();
   void UploadPreparedTextures();
-  static void UploadTexture(TextureEntry& entry);
-  bool StartPreparations();
+  static void UploadTexture(TextureEntry& textureEntry);
+  bool StartTexturePreparations();
 
   const std::int64_t _maxTotalTextureBytes;
   const std::int64_t _bytesReservedForPreparation;        // a part of _maxTotalTextureBytes

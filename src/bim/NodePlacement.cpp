@@ -16,8 +16,8 @@ SceneObject& FindNodeParent(const BimNodeViewModel& node, const ISceneManager& s
 }
 
 Vector3 ScenePositionOf(const BimNodeViewModel& node, const GeoCoordinate& origin) {
-  const Enu offset = GpsUtils::GeodeticToScene(node.Origin, origin.IgnoreAltitude());
-  return {offset.East, offset.Up, offset.North};
+  const Enu nodeOffset = GpsUtils::GeodeticToScene(node.Origin, origin.IgnoreAltitude());
+  return {nodeOffset.East, nodeOffset.Up, nodeOffset.North};
 }
 
 }  // namespace
@@ -30,15 +30,15 @@ Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager
     heightReference = {&nodeParent, &scene.GetLandscape(), &scene.GetOnSurfaceModeChanged(),
                        scene.GetFlatGroundHeight()};
 
-  const auto container = SceneObject::Create(node.CompositeId, &nodeParent);
-  container->SetActive(isLayerActive);
-  container->SetLocalPosition(ScenePositionOf(node, locationManager.GetOriginLocation()));
+  const auto nodeContainer = SceneObject::Create(node.CompositeId, &nodeParent);
+  nodeContainer->SetActive(isLayerActive);
+  nodeContainer->SetLocalPosition(ScenePositionOf(node, locationManager.GetOriginLocation()));
   if (node.Metadata && node.Metadata->Orientation) {
     const auto [pitch, roll, yaw] = *node.Metadata->Orientation;
-    container->SetLocalEuler({pitch, yaw, -roll});
+    nodeContainer->SetLocalEuler({pitch, yaw, -roll});
   }
-  container->Add<OnSurfaceObject>().Init(node.Origin.Altitude, heightReference);
-  return container;
+  nodeContainer->Add<OnSurfaceObject>().Init(node.Origin.Altitude, heightReference);
+  return nodeContainer;
 }
 
 void SceneInteractionConfigurator::SetupInteraction(SceneObject& element, const std::string& elementId,
@@ -50,10 +50,10 @@ void SceneInteractionConfigurator::SetupInteraction(SceneObject& element, const 
   if (node.Metadata) placemark->LayerName = node.Metadata->CategoryName;
   placemark->GeometryType = GeometryType::Mesh;
 
-  auto& controller = element.Add<PlacemarkController>();
-  controller.PlacemarkViewModel = placemark;
-  controller.Highlighter = std::make_shared<StubHighlighter>();
-  element.GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &controller;
+  auto& placemarkController = element.Add<PlacemarkController>();
+  placemarkController.PlacemarkViewModel = placemark;
+  placemarkController.Highlighter = std::make_shared<StubHighlighter>();
+  element.GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &placemarkController;
   element.Add<AreaPlacemarkIndicatorController>().Init(element, placemark, *CursorState, FindNodeParent(node, *Scene),
                                                        false, true);
 }

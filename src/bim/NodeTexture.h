@@ -35,13 +35,13 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
     int Left, Bottom, Width, Height;
     auto operator<=>(const Rectangle&) const = default;
   };
-  Rectangle ToPixels(const Region& region) const;
-  TexturePtr FindOrCreateTexture(const Rectangle& pixels);
-  Image Crop(const Rectangle& pixels);
+  Rectangle ToPixelRectangle(const Region& region) const;
+  TexturePtr FindOrCreateRegionTexture(const Rectangle& pixels);
+  Image ReadRegionPixels(const Rectangle& pixels);
 
   std::mutex _mutex;
   const BytesPtr _encodedImage;
-  int _width = 0, _height = 0;
+  int _imageWidth = 0, _imageHeight = 0;
   std::map<Rectangle, std::weak_ptr<Texture>> _regionTextures;  // weak pointers, as the textures keep this object alive
   std::int64_t _regionPixelCount = 0;                           // of all regions that were ever created
   int _unreadRegionCount = 0;                                   // regions whose pixels were not needed yet

@@ -62,10 +62,10 @@ Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider*
   }
   const auto decodeJob = RunJob([bytes = imageRequest.Result()] { return Texture::Decode(bytes); });
   co_yield Operation(decodeJob);
-  if (tile) provider->AddPicture(*tile, decodeJob->Result());
+  if (tile) provider->AddTilePicture(*tile, decodeJob->Result());
 }
 
-void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePtr picture) {
+void GoogleStreetViewCoverageProvider::AddTilePicture(const MapTile& tile, TexturePtr picture) {
   auto& image = AddImage(*_container, tile.Object().Name(), WHITE, std::move(picture));
   RectOf(image.Object()).SetSizeDelta(RectOf(tile.Object()).Size());
   image.Object().SetLocalPosition(tile.Object().LocalPosition());

@@ -29,7 +29,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
 
  private:
   static Routine Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile);
-  void AddPicture(const MapTile& tile, TexturePtr picture);
+  void AddTilePicture(const MapTile& tile, TexturePtr picture);
   void RemoveUnusedPictures();  // removes the pictures of destroyed tiles
 
   const ApiClient _apiClient;

@@ -46,7 +46,7 @@ void LocationSearchController::Show() {
 
 void LocationSearchController::Hide() {
   _isSearchOpen = false;
-  ClearVariants();
+  RemoveFoundPlaces();
   InputField->Unfocus();
   Object().SetActive(false);
 }
@@ -54,21 +54,22 @@ void LocationSearchController::Hide() {
 // Stops the previous search, and starts a new one unless the field is empty.
 void LocationSearchController::SearchInputChanged(const std::string& input) {
   _searchRoutine.Stop();
-  ClearVariants();
-  if (!input.empty()) _searchRoutine = StartRoutine(Search(input));
+  RemoveFoundPlaces();
+  if (!input.empty()) _searchRoutine = StartRoutine(SearchPlaces(input));
 }
 
-Routine LocationSearchController::Search(std::string input) {
-  constexpr auto REQUESTED_FIELDS =
+Routine LocationSearchController::SearchPlaces(std::string input) {
+  constexpr auto REQUESTED_PLACE_FIELDS =
       BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
   RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   while (true) {
-    const auto searchTask = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, REQUESTED_FIELDS));
+    const auto searchTask =
+        AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, REQUESTED_PLACE_FIELDS));
     co_yield searchTask.Run();
     if (!searchTask.IsFaulted()) {
       using enum PlacesStatusCodeViewModel;
       const PlaceViewModel response = searchTask.Result();
-      if (response.Status == OK) ShowVariants(response.Candidates);
+      if (response.Status == OK) ShowFoundPlaces(response.Candidates);
       if (response.Status == OK || response.Status == ZERO_RESULTS) co_return;
       WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", response.Status, response.ErrorMessage));
       if (response.Status != UNKNOWN_ERROR) co_return;
@@ -80,30 +81,29 @@ Routine LocationSearchController::Search(std::string input) {
   }
 }
 
-void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
+void LocationSearchController::ShowFoundPlaces(const std::vector<CandidateViewModel>& candidates) {
   if (candidates.empty()) return;
-  VariantsContainer->SetActive(true);  // a touch outside the search bar may have hidden the list
+  FoundPlacesList->SetActive(true);  // a touch outside the search bar may have hidden the list
   ToggleVariantsPopUpBarState(true);
   const std::size_t rowCount = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
   for (std::size_t i = 0; i < rowCount; ++i) {
     const bool isLastRow = i + 1 == rowCount;
-    LocationVariant& placeRow =
-        (isLastRow ? LocationVariantFooterTemplate : LocationVariantTemplate)(*VariantsContainer);
+    LocationVariant& placeRow = (isLastRow ? LocationVariantFooterTemplate : LocationVariantTemplate)(*FoundPlacesList);
     placeRow.SetCandidate(candidates[i]);
     placeRow.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
     _variants.emplace_back(&placeRow);
   }
 }
 
-void LocationSearchController::ClearVariants() {
-  for (const Ref<LocationVariant>& variant : _variants)
-    if (variant) Destroy(Ref<SceneObject>(&variant->Object()));
+void LocationSearchController::RemoveFoundPlaces() {
+  for (const Ref<LocationVariant>& placeRow : _variants)
+    if (placeRow) Destroy(Ref<SceneObject>(&placeRow->Object()));
   _variants.clear();
   ToggleVariantsPopUpBarState(false);
 }
 
 void LocationSearchController::SearchFieldSelected() {
-  VariantsContainer->SetActive(true);
+  FoundPlacesList->SetActive(true);
   ToggleVariantsPopUpBarState(!_variants.empty());
 }
 
@@ -118,11 +118,11 @@ void LocationSearchController::OnEveryFrame() {
   const bool isTouchOutsideSearchBar = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
     return !touch.Hit.Target || !touch.Hit.Target->IsChildOf(Object());
   });
-  if (isTouchOutsideSearchBar) HideVariants();
+  if (isTouchOutsideSearchBar) HideFoundPlaces();
 }
 
-void LocationSearchController::HideVariants() {
-  VariantsContainer->SetActive(false);
+void LocationSearchController::HideFoundPlaces() {
+  FoundPlacesList->SetActive(false);
   ToggleVariantsPopUpBarState(false);
 }
 
@@ -132,9 +132,9 @@ void LocationSearchController::SearchButtonClicked() {
 }
 
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
-  const CandidateViewModel selectedPlace = candidate;  // a copy: ClearVariants destroys the row with the original
+  const CandidateViewModel selectedPlace = candidate;  // a copy: RemoveFoundPlaces destroys the row with the original
   InputField->SetTextSilently(selectedPlace.GetReadableIdentificator());  // does not start a search
-  ClearVariants();
+  RemoveFoundPlaces();
   LocationSelected.Invoke({selectedPlace.Geometry.Location.Latitude, selectedPlace.Geometry.Location.Longitude});
   TypingBar->SetActive(false);
   SelectedPlaceBar->SetActive(true);

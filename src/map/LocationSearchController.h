@@ -30,8 +30,8 @@ class LocationSearchController : public Component {
 
   Ref<plom::InputField> InputField;
   VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // footer: the last row
-  Ref<SceneObject> VariantsContainer, VariantBackground;  // the list of places found, and the panel behind it
-  Ref<SceneObject> TypingBar, SelectedPlaceBar;           // TypingBar has the input field
+  Ref<SceneObject> FoundPlacesList, VariantBackground;  // the list of places found, and the panel behind it
+  Ref<SceneObject> TypingBar, SelectedPlaceBar;         // TypingBar has the input field
   Ref<SceneObject> ClearButton;
 
   GeoEvent LocationSelected;
@@ -55,10 +55,10 @@ class LocationSearchController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Routine Search(std::string input);
-  void ShowVariants(const std::vector<CandidateViewModel>& candidates);
-  void HideVariants();
-  void ClearVariants();
+  Routine SearchPlaces(std::string input);
+  void ShowFoundPlaces(const std::vector<CandidateViewModel>& candidates);
+  void HideFoundPlaces();
+  void RemoveFoundPlaces();
   void SelectLocation(const CandidateViewModel& candidate);
 
   const GooglePlacesApiClient _googlePlacesApiClient;

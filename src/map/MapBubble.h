@@ -28,7 +28,7 @@ class BubbleButtonController : public Component, public IBubbleButton {
   void Init(BubbleState state) override { _state = state; }
 
  protected:
-  bool IsEnabledIn(BubbleState state) const { return state == BubbleState::All || state == _state; }
+  bool IsButtonEnabledIn(BubbleState state) const { return state == BubbleState::All || state == _state; }
 
  private:
   BubbleState _state = BubbleState::All;

@@ -92,9 +92,9 @@ class MapManager : public Component {
   void BuildStateMachine();
   void AddListeners();
   void TriggerEvent(MapEvent event) { _fsm.TriggerEvent(event, false); }
-  RectTransformer& Transformer() const;
-  TransformGesture& MapGesture() const { return *Transformer().Object().Get<TransformGesture>(); }
-  float MapRotation() const { return Transformer().RotationTransform->LocalEuler().z; }
+  RectTransformer& MapRectTransformer() const;
+  TransformGesture& MapGesture() const { return *MapRectTransformer().Object().Get<TransformGesture>(); }
+  float MapRotation() const { return MapRectTransformer().RotationTransform->LocalEuler().z; }
 
   bool IsSceneCalibrated() const;
   GeoCoordinate UserPosition() const;
@@ -146,7 +146,7 @@ class MapManager : public Component {
     // them.
     Vector3 CameraPositionWithoutJumps{0};
     float CameraHeading = 0;
-    double StartedAt = 0;  // monotonic seconds
+    double AdjustmentStartedAt = 0;  // monotonic seconds
   } _adjustmentStart;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;

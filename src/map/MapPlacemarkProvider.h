@@ -48,7 +48,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   struct Tile {
     // By the record's id. A record may have several objects.
     std::unordered_multimap<std::string, Ref<PlacemarkController>> DrawnObjects;
-    std::unordered_map<Guid, Moment> LayersRequestedAt;  // for each drawn layer: when its data was requested
+    std::unordered_map<Guid, Moment> LayerRequestTimes;  // for each drawn layer: when its data was requested
     std::unordered_set<Guid> IncompleteLayers;           // layers whose last response was incomplete
     std::vector<RoutineHandle> DrawRoutines;             // draw cached records and partial responses
     bool IsShown = true;
@@ -77,7 +77,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   bool IsPlacemarkDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
   void MoveMarkers(const PlacemarkPtr& point);
 
-  bool IsReplacedBySelectionMarker(const PlacemarkController& controller) const;
+  bool IsReplacedBySelectionMarker(const PlacemarkController& placemarkController) const;
   void UpdateTileVisibility(const Tile& tile) const;
   void RemoveSelectionMarker();
 
@@ -86,16 +86,16 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void InvalidateTilesAfterInterval();
   template <class Condition>
   void DestroyPlacemarksWhere(Tile& tile, Condition condition);
-  static void StopDrawing(Tile& tile);
+  static void StopDrawRoutines(Tile& tile);
   void ClearIfCompanyChanged();
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer
   // Data that was requested before these moments is out of date: _dataValidSince applies to all layers,
-  // _layersInvalidatedAt to single layers.
+  // _layerInvalidationTimes to single layers.
   Moment _dataValidSince;
-  std::unordered_map<Guid, Moment> _layersInvalidatedAt;
+  std::unordered_map<Guid, Moment> _layerInvalidationTimes;
   // The symbols of all placemarks. To clear them, replace the pointer, because running draw routines still use the old
   // object.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();

@@ -40,10 +40,10 @@ SceneObject& AddFixedSizeObject(SceneObject& movedMap, SceneObject& scaledMap, c
 void AddUserMarker(SceneObject& parent) {
   const auto addArrow = [&](const char* name, float halfWidth, float tipY, Colour colour) {
     const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-    auto& arrow = AddRectangle(parent, name).Add<MeshGraphic>();
-    arrow.SetTriangles({vertexAt(-halfWidth, 6), vertexAt(0, tipY), vertexAt(halfWidth, 6)}, {0, 1, 2});
-    arrow.SetTint(colour);
-    arrow.IsHittable = false;
+    auto& headingArrow = AddRectangle(parent, name).Add<MeshGraphic>();
+    headingArrow.SetTriangles({vertexAt(-halfWidth, 6), vertexAt(0, tipY), vertexAt(halfWidth, 6)}, {0, 1, 2});
+    headingArrow.SetTint(colour);
+    headingArrow.IsHittable = false;
   };
   addArrow("HeadingBorder", 17, 38, WHITE);
   addArrow("Heading", 12, 31, USER_MARKER_COLOUR);
@@ -53,20 +53,21 @@ void AddUserMarker(SceneObject& parent) {
 // Adds the pin whose tip marks the selected place. The pin stays upright when the map is rotated. After the search has
 // ended, the pin also shows the place's name.
 void AddPin(SceneObject& parent) {
-  constexpr float NAME_WIDTH = 170;
+  constexpr float PLACE_NAME_WIDTH = 170;
   SceneObject& uprightPin = *SceneObject::Create("Pin", &parent);
   uprightPin.Add<RotationCare>();
   auto& pinIcon = AddIcon(uprightPin, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
   RectOf(pinIcon.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
   uprightPin.SetLocalPosition({});
 
-  SceneObject& nameLabel = AddRoundedPanel(uprightPin, "Name", Background::Glass).Object();
-  nameLabel.Get<ImageGraphic>()->IsHittable = false;
-  RectOf(nameLabel).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
-  nameLabel.SetLocalPosition({0, PIN_HEIGHT, 0});
-  nameLabel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
-  nameLabel.Add<ContentFitter>();
-  AddText(nameLabel, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  SceneObject& placeNameLabel = AddRoundedPanel(uprightPin, "Name", Background::Glass).Object();
+  placeNameLabel.Get<ImageGraphic>()->IsHittable = false;
+  RectOf(placeNameLabel).SetPivot({0.5f, 0}).SetSizeDelta({PLACE_NAME_WIDTH, 0});
+  placeNameLabel.SetLocalPosition({0, PIN_HEIGHT, 0});
+  placeNameLabel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2,
+                                                   SCREEN_SPACING / 2};
+  placeNameLabel.Add<ContentFitter>();
+  AddText(placeNameLabel, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 }
 
 // Adds the controls for an adjustment: the user moves and rotates the map below a fixed marker that points up. This
@@ -76,30 +77,31 @@ void AddAdjustmentControls(SceneObject& mapMask, MapManager& map) {
   SceneObject& adjustmentScreen = AddRectangle(mapMask, "Adjustment");
   RectOf(adjustmentScreen).FillParent();
   AddUserMarker(AddRectangle(adjustmentScreen, "User"));
-  auto& slider = AddEndlessSlider(adjustmentScreen, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
-  const float sliderHeight = RectOf(slider.Object()).Size().y;
-  RectOf(slider.Object()).PlaceAtAnchor({0.5f, 0}, {260, sliderHeight}, {0, 3 * SCREEN_MARGIN});
-  auto& valuePanel = AddRoundedPanel(adjustmentScreen, "Value", Background::Glass);
-  valuePanel.IsHittable = false;
-  RectOf(valuePanel.Object())
+  auto& rotationSlider = AddEndlessSlider(adjustmentScreen, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
+  const float sliderHeight = RectOf(rotationSlider.Object()).Size().y;
+  RectOf(rotationSlider.Object()).PlaceAtAnchor({0.5f, 0}, {260, sliderHeight}, {0, 3 * SCREEN_MARGIN});
+  auto& rotationPanel = AddRoundedPanel(adjustmentScreen, "Value", Background::Glass);
+  rotationPanel.IsHittable = false;
+  RectOf(rotationPanel.Object())
       .PlaceAtAnchor({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + sliderHeight + SCREEN_SPACING});
-  auto& valueText =
-      AddText(valuePanel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(valueText.Object()).FillParent();
+  auto& rotationText = AddText(rotationPanel.Object(), "Text", "",
+                               FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  RectOf(rotationText.Object()).FillParent();
 
   // Tells the user that moving the map also moves the scene. Otherwise a user who only wants to see the next street
   // would move the scene by mistake.
-  SceneObject& hint = AddRoundedPanel(adjustmentScreen, "Hint", Background::Glass).Object();
-  hint.Get<ImageGraphic>()->IsHittable = false;
-  RectOf(hint).PlaceAtAnchor({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
-  hint.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  hint.Add<ContentFitter>();
-  ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
+  SceneObject& adjustmentHint = AddRoundedPanel(adjustmentScreen, "Hint", Background::Glass).Object();
+  adjustmentHint.Get<ImageGraphic>()->IsHittable = false;
+  RectOf(adjustmentHint).PlaceAtAnchor({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  adjustmentHint.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  adjustmentHint.Add<ContentFitter>();
+  ShowLocalisedText(AddText(adjustmentHint, "Text", "", FormatOf(TextRole::Body, Background::Glass)),
+                    "Calibration/place_hint");
 
   auto& doneButton = AddIconButton(adjustmentScreen, "Done", ICON_CHECK_MARK, Background::Glass);
-  auto& doneBackground = *doneButton.Object().Get<ImageGraphic>();
-  doneBackground.SetSprite(DiscSprite());
-  doneBackground.SetTint(GLASS_COLOUR);
+  auto& doneButtonBackground = *doneButton.Object().Get<ImageGraphic>();
+  doneButtonBackground.SetSprite(DiscSprite());
+  doneButtonBackground.SetTint(GLASS_COLOUR);
   RectOf(doneButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   OnClick(doneButton, map, &MapManager::CloseAdjustCalibrationButtonClicked);
   map.CloseButtonFillingTimerController = &AddCountdown(doneButton.Object());
@@ -117,16 +119,16 @@ void AddMap(SceneObject& root, MapManager& map) {
   SceneObject& movedMap = *SceneObject::Create("Containers", &rotatedMap);
   scaledMap.SetLocalScale(Vector3(5));  // the scale that belongs to the initial zoom level
 
-  auto& transformer = scaledMap.Add<RectTransformer>();
-  transformer.ScalingTransform = &scaledMap;
-  transformer.RotationTransform = &rotatedMap;
-  transformer.TranslationTransform = &movedMap;
-  transformer.MinScale = 0.25f;
+  auto& mapTransformer = scaledMap.Add<RectTransformer>();
+  mapTransformer.ScalingTransform = &scaledMap;
+  mapTransformer.RotationTransform = &rotatedMap;
+  mapTransformer.TranslationTransform = &movedMap;
+  mapTransformer.MinScale = 0.25f;
   auto& tileProvider = scaledMap.Add<TileProvider>();
-  tileProvider.RectTransformer = &transformer;
+  tileProvider.RectTransformer = &mapTransformer;
   tileProvider.TileContainer = SceneObject::Create("Tiles", &movedMap);
   auto& placemarkProvider = mapMask.Add<MapPlacemarkProvider>();
-  placemarkProvider.RectTransformer = &transformer;
+  placemarkProvider.RectTransformer = &mapTransformer;
   placemarkProvider.AreaPlacemarksContainer = SceneObject::Create("Areas", &movedMap);
   placemarkProvider.LinePlacemarksContainer = SceneObject::Create("Lines", &movedMap);
   placemarkProvider.PointPlacemarkContainer = SceneObject::Create("Points", &movedMap);
@@ -145,10 +147,10 @@ void AddMap(SceneObject& root, MapManager& map) {
 
 Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
                       const Vector2& offset) {
-  auto& button = AddIconButton(parent, name, icon, Background::Glass);
-  RectOf(button.Object()).PlaceAtAnchor(corner, Vector2(TOUCH_TARGET_SIZE), offset);
-  button.Object().Add<ButtonMapMenu>().Icon = button.Object().FindChild("Icon")->Get<Graphic>();
-  return button;
+  auto& menuButton = AddIconButton(parent, name, icon, Background::Glass);
+  RectOf(menuButton.Object()).PlaceAtAnchor(corner, Vector2(TOUCH_TARGET_SIZE), offset);
+  menuButton.Object().Add<ButtonMapMenu>().Icon = menuButton.Object().FindChild("Icon")->Get<Graphic>();
+  return menuButton;
 }
 
 template <class Controller>
@@ -157,18 +159,18 @@ Controller& SetUpBubbleButton(Button& button, int buttonIndex, const char* term)
   RectOf(button.Object())
       .PlaceAtAnchor({0, 0}, {buttonWidth, TOUCH_TARGET_SIZE}, {static_cast<float>(buttonIndex) * buttonWidth, 0});
   button.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  auto& label = AddCaptionBelow(button, term, buttonWidth < 60 ? 11 : 12);
-  auto& controller = button.Object().Add<Controller>();
-  controller.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
-  controller.Label = &label;
-  return controller;
+  auto& buttonCaption = AddCaptionBelow(button, term, buttonWidth < 60 ? 11 : 12);
+  auto& buttonController = button.Object().Add<Controller>();
+  buttonController.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
+  buttonController.Label = &buttonCaption;
+  return buttonController;
 }
 
 void AddBubbleButtons(SceneObject& toolbar, MapManager& map) {
-  SceneObject& bubble = AddRoundedPanel(toolbar, "Bubble", Background::Glass).Object();
-  RectOf(bubble).PlaceAtAnchor({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
-  auto& bubbleController = bubble.Add<MapBubbleController>();
-  auto& streetViewButton = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
+  SceneObject& bubblePanel = AddRoundedPanel(toolbar, "Bubble", Background::Glass).Object();
+  RectOf(bubblePanel).PlaceAtAnchor({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_TARGET_SIZE}, {0, SCREEN_MARGIN});
+  auto& bubbleController = bubblePanel.Add<MapBubbleController>();
+  auto& streetViewButton = AddIconButton(bubblePanel, "StreetView", ICON_STREET, Background::Glass);
   auto& streetViewController = SetUpBubbleButton<StreetViewButton>(streetViewButton, 0, "Map/street_view");
   auto& streetViewCountdown = AddCountdown(streetViewButton.Object());
   RectOf(streetViewCountdown.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(36), {0, 8});
@@ -183,10 +185,10 @@ void AddBubbleButtons(SceneObject& toolbar, MapManager& map) {
   OnClick(streetViewButton, map, &MapManager::StreetViewButtonClicked);
   bubbleController.StreetViewButton = &streetViewController;
 
-  SceneObject& adjustButton = AddAdjustCalibrationControl(bubble).Object();
+  SceneObject& adjustButton = AddAdjustCalibrationControl(bubblePanel).Object();
   bubbleController.AdjustButton =
       &SetUpBubbleButton<BubbleButtonController>(*adjustButton.Get<Button>(), 1, "Map/adjust");
-  auto& layersButton = AddIconButton(bubble, "Layers", ICON_LAYERS, Background::Glass);
+  auto& layersButton = AddIconButton(bubblePanel, "Layers", ICON_LAYERS, Background::Glass);
   bubbleController.LayersButton = &SetUpBubbleButton<BubbleButtonController>(layersButton, 2, "Map/layers");
   OnClick(layersButton, map, &MapManager::SceneLayersMenuButtonClicked);
 }
@@ -207,10 +209,10 @@ void AddToolbar(SceneObject& root, MapManager& map) {
 
 // Builds the sign that rotates while tiles are loading.
 void BuildLoadingSign(SceneObject& root) {
-  auto& background = root.Add<ImageGraphic>();
-  background.SetSprite(DiscSprite());
-  background.SetTint(GLASS_COLOUR);
-  background.IsHittable = false;
+  auto& signBackground = root.Add<ImageGraphic>();
+  signBackground.SetSprite(DiscSprite());
+  signBackground.SetTint(GLASS_COLOUR);
+  signBackground.IsHittable = false;
   RectOf(root).FillParent();
   AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHittable = false;
   root.Add<MapLoaderContoller>();
@@ -249,31 +251,31 @@ void AddStatusDisplays(SceneObject& root, MapManager& map) {
 
 template <bool IS_LAST_ROW>
 LocationVariant& AddPlaceRow(SceneObject& placesList) {
-  auto& row = AddActionButton(placesList, "Place", "", ButtonRole::Other);
-  row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
-  auto& text = *row.Object().GetInChildren<TextGraphic>(true);
-  TextFormat format = FormatOf(TextRole::Body);
-  format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  text.SetFormat(format);
+  auto& placeRow = AddActionButton(placesList, "Place", "", ButtonRole::Other);
+  placeRow.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
+  auto& placeText = *placeRow.Object().GetInChildren<TextGraphic>(true);
+  TextFormat textFormat = FormatOf(TextRole::Body);
+  textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+  placeText.SetFormat(textFormat);
   if constexpr (!IS_LAST_ROW) {
-    auto& separator = AddImage(row.Object(), "Line", SEPARATOR_COLOUR);
-    separator.IsHittable = false;
-    RectOf(separator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+    auto& rowSeparator = AddImage(placeRow.Object(), "Line", SEPARATOR_COLOUR);
+    rowSeparator.IsHittable = false;
+    RectOf(rowSeparator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   }
-  auto& variant = row.Object().Add<LocationVariant>();
-  row.Clicked.AddListener(&variant, &LocationVariant::OnButtonClicked);
-  return variant;
+  auto& locationVariant = placeRow.Object().Add<LocationVariant>();
+  placeRow.Clicked.AddListener(&locationVariant, &LocationVariant::OnButtonClicked);
+  return locationVariant;
 }
 
-SceneObject& AddBarPanel(SceneObject& searchBar, const char* name) {
+SceneObject& AddSearchBarPanel(SceneObject& searchBar, const char* name) {
   constexpr float FRAME_WIDTH = 1;
-  SceneObject& panel = AddRoundedPanel(searchBar, name, Background::Sheet).Object();
-  RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-  auto& innerPanel = AddRoundedPanel(panel, "Border", Background::Sheet);
+  SceneObject& barPanel = AddRoundedPanel(searchBar, name, Background::Sheet).Object();
+  RectOf(barPanel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& innerPanel = AddRoundedPanel(barPanel, "Border", Background::Sheet);
   innerPanel.IsHittable = false;
   RectOf(innerPanel.Object()).FillParent(FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH, FRAME_WIDTH);
-  panel.Add<BorderLayout>();
-  return panel;
+  barPanel.Add<BorderLayout>();
+  return barPanel;
 }
 
 Button& AddClearButton(SceneObject& panel, LocationSearchController& searchController) {
@@ -286,7 +288,7 @@ Button& AddClearButton(SceneObject& panel, LocationSearchController& searchContr
 // Arranges the search bar for the screen's orientation. In landscape, the keyboard leaves room for only one row below
 // the search bar: the places found are side by side, and the accuracy display is beside the search bar.
 void ArrangeSearchBar(SceneObject& searchBar, SceneObject& placesPanel, const MapManager& map) {
-  constexpr float LANDSCAPE_LEFT = SCREEN_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300,
+  constexpr float LANDSCAPE_BAR_LEFT = SCREEN_MARGIN + TOUCH_TARGET_SIZE + SCREEN_SPACING, LANDSCAPE_BAR_WIDTH = 300,
                   PLACES_WIDTH = 520;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   if (isPortrait) {
@@ -296,15 +298,16 @@ void ArrangeSearchBar(SceneObject& searchBar, SceneObject& placesPanel, const Ma
         .SetOffsetMax(Vector2(-SCREEN_MARGIN));
     RectOf(placesPanel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   } else {
-    RectOf(searchBar).PlaceAtAnchor({0, 1}, {LANDSCAPE_WIDTH, TOUCH_TARGET_SIZE}, {LANDSCAPE_LEFT, -SCREEN_SPACING});
+    RectOf(searchBar).PlaceAtAnchor({0, 1}, {LANDSCAPE_BAR_WIDTH, TOUCH_TARGET_SIZE},
+                                    {LANDSCAPE_BAR_LEFT, -SCREEN_SPACING});
     RectOf(placesPanel).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 1}).SetSizeDelta({PLACES_WIDTH, 0});
   }
   RectOf(placesPanel).SetAnchoredPosition({0, -4});
   auto& placesLayout = *placesPanel.FindChild("List")->Get<ListLayout>();
   placesLayout.IsVertical = isPortrait;
   placesLayout.ExpandsWidth = !isPortrait;
-  const Vector2 accuracyAnchor(isPortrait ? 0.5f : 0.72f, 1);
-  RectOf(map.AccuracyBubbles->Object()).SetAnchors(accuracyAnchor, accuracyAnchor);
+  const Vector2 accuracyDisplayAnchor(isPortrait ? 0.5f : 0.72f, 1);
+  RectOf(map.AccuracyBubbles->Object()).SetAnchors(accuracyDisplayAnchor, accuracyDisplayAnchor);
 }
 
 void AddSearchControls(SceneObject& root, MapManager& map) {
@@ -316,7 +319,7 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(searchArea);
   SceneObject& searchBar = AddRectangle(searchArea, "Bar");
   auto& searchController = searchBar.Add<LocationSearchController>();
-  SceneObject& typingPanel = AddBarPanel(searchBar, "Typing");
+  SceneObject& typingPanel = AddSearchBarPanel(searchBar, "Typing");
   searchController.TypingBar = &typingPanel;
   auto& inputField = AddInputField(typingPanel, "Field", "");
   ShowLocalisedText(*inputField.Placeholder, "Map/search");
@@ -335,12 +338,12 @@ void AddSearchControls(SceneObject& root, MapManager& map) {
       &searchController,
       [&searchBar, &placesPanel, &map](ScreenOrientation) { ArrangeSearchBar(searchBar, placesPanel, map); });
   searchController.VariantBackground = &placesPanel;
-  searchController.VariantsContainer = &placesList;
+  searchController.FoundPlacesList = &placesList;
   searchController.LocationVariantTemplate = AddPlaceRow<false>;
   searchController.LocationVariantFooterTemplate = AddPlaceRow<true>;
   placesPanel.SetActive(false);
 
-  SceneObject& selectedPlacePanel = AddBarPanel(searchBar, "Chosen");
+  SceneObject& selectedPlacePanel = AddSearchBarPanel(searchBar, "Chosen");
   auto& selectedPlaceRow = AddActionButton(selectedPlacePanel, "Place", "", ButtonRole::Other);
   selectedPlaceRow.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   RectOf(selectedPlaceRow.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE, 0);

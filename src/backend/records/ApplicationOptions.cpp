@@ -15,8 +15,8 @@ bool IsProviderSupported(ExternalGnssProviderDetails details) {
 }
 
 bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
-  const glm::vec3 difference = Offset - other.Offset;
-  return glm::dot(difference, difference) < ANTENNA_OFFSET_TOLERANCE_SQUARED &&
+  const glm::vec3 offsetDifference = Offset - other.Offset;
+  return glm::dot(offsetDifference, offsetDifference) < ANTENNA_OFFSET_TOLERANCE_SQUARED &&
          AntennaPlacement == other.AntennaPlacement;
 }
 
@@ -30,14 +30,14 @@ std::optional<float> ApplicationOptions::PhoneHeightOnPole() const {
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
-  bool isEqual = true;
+  bool areOptionsEqual = true;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
     if constexpr (std::is_same_v<decltype(member), float ApplicationOptions::*>)
-      isEqual = isEqual && std::abs(this->*member - other.*member) < FLOAT_OPTION_TOLERANCE;
+      areOptionsEqual = areOptionsEqual && std::abs(this->*member - other.*member) < FLOAT_OPTION_TOLERANCE;
     else
-      isEqual = isEqual && this->*member == other.*member;
+      areOptionsEqual = areOptionsEqual && this->*member == other.*member;
   });
-  return isEqual;
+  return areOptionsEqual;
 }
 
 ApplicationOptions BuiltInOptions() {

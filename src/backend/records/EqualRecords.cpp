@@ -13,10 +13,10 @@ std::vector<std::optional<std::size_t>> FindEqualRecords(const std::vector<Place
     if (others[i]) indicesByJson.emplace(ToJson(*others[i]), i);
   for (std::size_t i = 0; i < records.size(); ++i) {
     if (!records[i]) continue;
-    const auto match = indicesByJson.find(ToJson(*records[i]));
-    if (match == indicesByJson.end()) continue;
-    equalIndices[i] = match->second;
-    indicesByJson.erase(match);
+    const auto matchingRecord = indicesByJson.find(ToJson(*records[i]));
+    if (matchingRecord == indicesByJson.end()) continue;
+    equalIndices[i] = matchingRecord->second;
+    indicesByJson.erase(matchingRecord);
   }
   return equalIndices;
 }

@@ -4,11 +4,12 @@ namespace plom {
 
 FormFieldPtr JsonConverter<FormFieldPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const std::string type = value.RequiredMember("type").AsText();
-  if (EqualsIgnoreCase(type, "ButtonsGroup")) return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
-  if (EqualsIgnoreCase(type, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
-  if (EqualsIgnoreCase(type, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());
-  throw JsonError("Unsupported type of field" + type);
+  const std::string fieldType = value.RequiredMember("type").AsText();
+  if (EqualsIgnoreCase(fieldType, "ButtonsGroup"))
+    return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
+  if (EqualsIgnoreCase(fieldType, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
+  if (EqualsIgnoreCase(fieldType, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());
+  throw JsonError("Unsupported type of field" + fieldType);
 }
 
 void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& field) {
@@ -23,10 +24,10 @@ void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& 
   writeMember("Id", field->Id);
   writeMember("Label", field->Label);
   writeMember("IsRequired", field->IsRequired);
-  if (const auto* buttons = dynamic_cast<const ButtonsGroupField*>(field.get())) {
-    writeMember("DefaultValue", buttons->DefaultValue);
-    writeMember("Options", buttons->Options);
-    writeMember("GroupType", buttons->GroupType);
+  if (const auto* buttonsGroup = dynamic_cast<const ButtonsGroupField*>(field.get())) {
+    writeMember("DefaultValue", buttonsGroup->DefaultValue);
+    writeMember("Options", buttonsGroup->Options);
+    writeMember("GroupType", buttonsGroup->GroupType);
   }
   writer.EndObject();
 }

@@ -4,8 +4,8 @@ namespace plom {
 
 GeometryPtr JsonConverter<GeometryPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const JsonValue type = value.RequiredMember("GeometryType");
-  switch (static_cast<GeometryType>(type.AsInteger())) {
+  const JsonValue geometryType = value.RequiredMember("GeometryType");
+  switch (static_cast<GeometryType>(geometryType.AsInteger())) {
     case GeometryType::Point: return std::make_shared<PointGeometry>(value.As<PointGeometry>());
     case GeometryType::Line: return std::make_shared<LineGeometry>(value.As<LineGeometry>());
     case GeometryType::Polygon: return std::make_shared<PolygonGeometry>(value.As<PolygonGeometry>());
@@ -14,7 +14,7 @@ GeometryPtr JsonConverter<GeometryPtr>::Read(const JsonValue& value) {
       ReadJson(value.RequiredMember("Geometries"), multiGeometry->Geometries);
       return multiGeometry;
     }
-    default: throw JsonError("Unsupported type of geometry " + type.AsText());
+    default: throw JsonError("Unsupported type of geometry " + geometryType.AsText());
   }
 }
 
@@ -37,9 +37,9 @@ GeometryPtr CopyOf(const GeometryPtr& geometry) {
   if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get()))
     return std::make_shared<PolygonGeometry>(*polygon);
   if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(geometry.get())) {
-    auto copy = std::make_shared<MultiGeometry>();
-    for (const GeometryPtr& part : multiGeometry->Geometries) copy->Geometries.push_back(CopyOf(part));
-    return copy;
+    auto multiGeometryCopy = std::make_shared<MultiGeometry>();
+    for (const GeometryPtr& part : multiGeometry->Geometries) multiGeometryCopy->Geometries.push_back(CopyOf(part));
+    return multiGeometryCopy;
   }
   return nullptr;
 }

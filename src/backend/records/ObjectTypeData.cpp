@@ -44,13 +44,13 @@ bool WriteIfOfType(JsonWriter& writer, const ObjectTypeDataPtr& data, const char
 }  // namespace
 
 bool ObjectTypeDataViewModel::IsPointOfType(PointSubtype subtype) const {
-  const auto* point = dynamic_cast<const PointDataViewModel*>(this);
-  return ObjectType == plom::ObjectType::Point && point && point->PointSubtype() == subtype;
+  const auto* pointData = dynamic_cast<const PointDataViewModel*>(this);
+  return ObjectType == plom::ObjectType::Point && pointData && pointData->PointSubtype() == subtype;
 }
 
 bool ObjectTypeDataViewModel::IsLineOfType(LineSubtype subtype) const {
-  const auto* line = dynamic_cast<const LineDataViewModel*>(this);
-  return ObjectType == plom::ObjectType::Line && line && line->LineSubtype() == subtype;
+  const auto* lineData = dynamic_cast<const LineDataViewModel*>(this);
+  return ObjectType == plom::ObjectType::Line && lineData && lineData->LineSubtype() == subtype;
 }
 
 ObjectTypeDataPtr JsonConverter<ObjectTypeDataPtr>::Read(const JsonValue& value) {
@@ -73,8 +73,9 @@ void JsonConverter<ObjectTypeDataPtr>::Write(JsonWriter& writer, const ObjectTyp
       WriteIfOfType<PipeLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Pipe) ||
       WriteIfOfType<PlainLineDataViewModel>(writer, data, "LineSubtype", LineSubtype::Line);
   if (isWritten) return;
-  if (const auto* area = dynamic_cast<const AreaDataViewModel*>(data.get())) return WriteJson(writer, *area);
-  if (const auto* custom = dynamic_cast<const CustomDataViewModel*>(data.get())) return WriteJson(writer, *custom);
+  if (const auto* areaData = dynamic_cast<const AreaDataViewModel*>(data.get())) return WriteJson(writer, *areaData);
+  if (const auto* customData = dynamic_cast<const CustomDataViewModel*>(data.get()))
+    return WriteJson(writer, *customData);
   WriteJson(writer, *data);
 }
 

@@ -13,7 +13,7 @@ const MultiGeometry& MultiGeometryOf(const PlacemarkBaseDataViewModel& placemark
   return static_cast<const MultiGeometry&>(*placemark.Geometry);
 }
 
-bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
+bool IsPlacemarkOfType(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
   if (placemark.ObjectType != ObjectType::Unknown) return placemark.ObjectType == objectType;
   if (placemark.GeometryType == GeometryType::MultiGeometry)
     return MultiGeometryOf(placemark).Geometries.front()->GeometryType == geometryType;
@@ -21,11 +21,12 @@ bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType
 }
 
 template <class Geometry>
-std::shared_ptr<Geometry> CastGeometry(const PlacemarkBaseDataViewModel& placemark, const GeometryPtr& geometry) {
-  auto castGeometry = std::dynamic_pointer_cast<Geometry>(geometry);
-  if (!castGeometry)
+std::shared_ptr<Geometry> CastGeometryOrThrow(const PlacemarkBaseDataViewModel& placemark,
+                                              const GeometryPtr& geometry) {
+  auto typedGeometry = std::dynamic_pointer_cast<Geometry>(geometry);
+  if (!typedGeometry)
     throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
-  return castGeometry;
+  return typedGeometry;
 }
 
 template <class Geometry>
@@ -33,9 +34,9 @@ std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewM
   std::vector<std::shared_ptr<Geometry>> geometries;
   if (placemark.GeometryType == GeometryType::MultiGeometry) {
     for (const auto& part : MultiGeometryOf(placemark).Geometries)
-      geometries.push_back(CastGeometry<Geometry>(placemark, part));
+      geometries.push_back(CastGeometryOrThrow<Geometry>(placemark, part));
   } else if (placemark.GeometryType == type) {
-    geometries.push_back(CastGeometry<Geometry>(placemark, placemark.Geometry));
+    geometries.push_back(CastGeometryOrThrow<Geometry>(placemark, placemark.Geometry));
   } else {
     WriteLog(LogKind::Error, "Incorrect geometry type.");
   }
@@ -58,9 +59,15 @@ std::string PlacemarkDataViewModel::ValidateHeaderText() const {
 
 std::string PlacemarkDataViewModel::ValidateLayerHeaderText() const { return Header.empty() ? LayerName : Header; }
 
-bool PlacemarkBaseDataViewModel::IsPoint() const { return IsOfKind(*this, ObjectType::Point, GeometryType::Point); }
-bool PlacemarkBaseDataViewModel::IsLine() const { return IsOfKind(*this, ObjectType::Line, GeometryType::Line); }
-bool PlacemarkBaseDataViewModel::IsArea() const { return IsOfKind(*this, ObjectType::Area, GeometryType::Polygon); }
+bool PlacemarkBaseDataViewModel::IsPoint() const {
+  return IsPlacemarkOfType(*this, ObjectType::Point, GeometryType::Point);
+}
+bool PlacemarkBaseDataViewModel::IsLine() const {
+  return IsPlacemarkOfType(*this, ObjectType::Line, GeometryType::Line);
+}
+bool PlacemarkBaseDataViewModel::IsArea() const {
+  return IsPlacemarkOfType(*this, ObjectType::Area, GeometryType::Polygon);
+}
 
 bool PlacemarkBaseDataViewModel::IsModel() const {
   if (ObjectType != plom::ObjectType::Unknown) return ObjectType == plom::ObjectType::Model3D;

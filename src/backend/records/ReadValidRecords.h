@@ -18,10 +18,10 @@ std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
     try {
       records.push_back(element.As<T>());
     } catch (const JsonError& error) {
-      const auto id = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
-      WriteLog(LogKind::Warning,
-               Format("{0}{1} is left out: {2}", recordName, id ? " (" + id->Json() + ")" : "", error.what()));
-      if (skippedIds) skippedIds->push_back(id ? id->Json() : element.Json());
+      const auto recordId = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
+      WriteLog(LogKind::Warning, Format("{0}{1} is left out: {2}", recordName,
+                                        recordId ? " (" + recordId->Json() + ")" : "", error.what()));
+      if (skippedIds) skippedIds->push_back(recordId ? recordId->Json() : element.Json());
     }
   });
   return records;

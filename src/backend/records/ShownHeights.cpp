@@ -19,17 +19,18 @@ std::optional<double> RecordedVertexHeight(const PlacemarkDataViewModel& record,
   const bool isClampedToGround = record.AltitudeMode == AltitudeMode::ClampToGround;
   if (isClampedToGround || !IsMissingOrZero(ValidHeight(record.Altitude)))
     return record.GetAltitudeOrDefault(vertex.Altitude);
-  const std::optional<double> ownHeight = ValidHeight(vertex.Altitude);
-  return record.AltitudeMode == AltitudeMode::Absolute && IsMissingOrZero(ownHeight) ? std::nullopt : ownHeight;
+  const std::optional<double> vertexHeight = ValidHeight(vertex.Altitude);
+  return record.AltitudeMode == AltitudeMode::Absolute && IsMissingOrZero(vertexHeight) ? std::nullopt : vertexHeight;
 }
 
 // Interpolates each missing height between the nearest vertices with a height. At the ends, copies the nearest height.
 // If all heights are missing, sets them to 0.
 void InterpolateMissingHeights(Heights& heights, const std::vector<PointGeometry>& vertices) {
-  std::vector<double> distances(vertices.size());  // metres along the line to each vertex
+  std::vector<double> distancesAlongLine(vertices.size());  // metres to each vertex
   for (std::size_t i = 1; i < vertices.size(); ++i)
-    distances[i] = distances[i - 1] + GpsUtils::GetDistance(vertices[i - 1].Latitude, vertices[i - 1].Longitude,
-                                                            vertices[i].Latitude, vertices[i].Longitude);
+    distancesAlongLine[i] =
+        distancesAlongLine[i - 1] + GpsUtils::GetDistance(vertices[i - 1].Latitude, vertices[i - 1].Longitude,
+                                                          vertices[i].Latitude, vertices[i].Longitude);
   std::optional<std::size_t> previousVertexWithHeight, nextVertexWithHeight;
   for (std::size_t i = 0; i < heights.size(); ++i) {
     if (heights[i]) {
@@ -43,8 +44,9 @@ void InterpolateMissingHeights(Heights& heights, const std::vector<PointGeometry
     const std::size_t endVertex = *nextVertexWithHeight < heights.size() ? *nextVertexWithHeight
                                                                          : previousVertexWithHeight.value_or(i),
                       startVertex = previousVertexWithHeight.value_or(endVertex);
-    const double sectionLength = distances[endVertex] - distances[startVertex];
-    const double ratioAlongSection = sectionLength > 0 ? (distances[i] - distances[startVertex]) / sectionLength : 0;
+    const double sectionLength = distancesAlongLine[endVertex] - distancesAlongLine[startVertex];
+    const double ratioAlongSection =
+        sectionLength > 0 ? (distancesAlongLine[i] - distancesAlongLine[startVertex]) / sectionLength : 0;
     heights[i] = std::lerp(heights[startVertex].value_or(0), heights[endVertex].value_or(0), ratioAlongSection);
   }
 }
@@ -71,31 +73,31 @@ std::vector<double> VertexHeightsOf(const PlacemarkDataViewModel& record, const 
   return shownHeights;
 }
 
-bool UsesOnlyOwnHeight(const PlacemarkDataViewModel& record) {
-  const auto* point = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
-  const PointSubtype subtype = point ? point->PointSubtype() : PointSubtype::Object;
-  return record.ObjectType == ObjectType::Unknown || subtype == PointSubtype::Unknown ||
-         subtype == PointSubtype::Custom;
+bool IgnoresRecordAltitude(const PlacemarkDataViewModel& record) {
+  const auto* pointData = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
+  const PointSubtype pointSubtype = pointData ? pointData->PointSubtype() : PointSubtype::Object;
+  return record.ObjectType == ObjectType::Unknown || pointSubtype == PointSubtype::Unknown ||
+         pointSubtype == PointSubtype::Custom;
 }
 
 }  // namespace
 
 std::optional<double> ValidHeight(std::optional<double> recordedHeight) {
-  constexpr double MAX_HEIGHT = 9000, NO_HEIGHT_PLACEHOLDER = -999;
-  const bool isRealHeight = recordedHeight && std::abs(*recordedHeight) < MAX_HEIGHT &&
+  constexpr double MAX_VALID_HEIGHT = 9000, NO_HEIGHT_PLACEHOLDER = -999;
+  const bool isRealHeight = recordedHeight && std::abs(*recordedHeight) < MAX_VALID_HEIGHT &&
                             *recordedHeight != NO_HEIGHT_PLACEHOLDER;  // false for NaN
   return isRealHeight ? recordedHeight : std::nullopt;
 }
 
 double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> pointAltitude) const {
-  const std::optional<double> ownHeight = ValidHeight(pointAltitude);
-  const bool usesOwnHeight = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsMissingOrZero(ownHeight);
-  return usesOwnHeight ? *ownHeight : ValidHeight(Altitude).value_or(0);
+  const std::optional<double> pointHeight = ValidHeight(pointAltitude);
+  const bool usesPointHeight = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsMissingOrZero(pointHeight);
+  return usesPointHeight ? *pointHeight : ValidHeight(Altitude).value_or(0);
 }
 
 double ShownHeight(const PlacemarkDataViewModel& record, const PointGeometry& point) {
-  return UsesOnlyOwnHeight(record) ? ValidHeight(point.Altitude).value_or(0)
-                                   : record.GetAltitudeOrDefault(point.Altitude);
+  return IgnoresRecordAltitude(record) ? ValidHeight(point.Altitude).value_or(0)
+                                       : record.GetAltitudeOrDefault(point.Altitude);
 }
 
 std::vector<double> ShownHeights(const PlacemarkDataViewModel& record, const LineGeometry& line) {

@@ -125,10 +125,10 @@ class BackendTest : public ::testing::Test {
   explicit BackendTest(double maxClockPauseSeconds = 20) : Rig(maxClockPauseSeconds) {
     static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
     (void)isLogInstalled;
-    AppSettings& settings = AppSettings::Instance();
+    AppSettings& appSettings = AppSettings::Instance();
     for (std::string* url :
-         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,
-          &settings.PlacesServerUrl, &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl})
+         {&appSettings.BackendServerUrl, &appSettings.IdentityServerUrl, &appSettings.ElevationServerUrl,
+          &appSettings.PlacesServerUrl, &appSettings.GeolocationServerUrl, &appSettings.CoverageTilesServerUrl})
       *url = Server.Url();
     Session->SetProperty("SessionId", Guid::New());
     SignIn("old-token", "link-token");

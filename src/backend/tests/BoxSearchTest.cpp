@@ -15,7 +15,8 @@ struct FakeSearchService {
   std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> StatusFor;
   int RequestCount = 0;
 
-  static RoutineOf<PlacemarksSearchResultPtr> Respond(FakeSearchService* service, PlacemarkSearchInBboxRequest box) {
+  static RoutineOf<PlacemarksSearchResultPtr> RespondToSearch(FakeSearchService* service,
+                                                              PlacemarkSearchInBboxRequest box) {
     ++service->RequestCount;
     co_yield NextFrame{};
     const auto response = std::make_shared<PlacemarksSearchResult>();
@@ -40,13 +41,14 @@ struct FakeSearchService {
 class BoxSearchTest : public BackendTest {
  protected:
   PlacemarkSearchInBboxRequest BoxRequest{.MaxLatitude = 8, .MaxLongitude = 8, .Count = 10};
-  FakeSearchService Service;
-  BoxSearch Search{
-      [this](const PlacemarkSearchInBboxRequest& box) { return FakeSearchService::Respond(&Service, box); }};
+  FakeSearchService SearchService;
+  BoxSearch Search{[this](const PlacemarkSearchInBboxRequest& box) {
+    return FakeSearchService::RespondToSearch(&SearchService, box);
+  }};
 
   void AddValves(int count, double latitude, double longitude, double spacing) {
     for (int i = 0; i < count; ++i)
-      Service.ValvePositions.emplace_back(latitude + i * spacing, longitude + i * spacing);
+      SearchService.ValvePositions.emplace_back(latitude + i * spacing, longitude + i * spacing);
   }
 };
 
@@ -54,7 +56,7 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
   struct Case {
     const char* Name;
     int ValveCount;
-    double StartDegrees, SpacingDegrees;
+    double FirstValveDegrees, SpacingDegrees;
     int RequestCount;
     bool FindsAllRecords;
   };
@@ -65,10 +67,10 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
         Case{"many in a small area", 16, 0.27, 0.03, 17, true},
         Case{"too many in one place", 30, 0.1, 0.01, 21, false}}) {
     SCOPED_TRACE(testCase.Name);
-    Service = {};
-    AddValves(testCase.ValveCount, testCase.StartDegrees, testCase.StartDegrees, testCase.SpacingDegrees);
+    SearchService = {};
+    AddValves(testCase.ValveCount, testCase.FirstValveDegrees, testCase.FirstValveDegrees, testCase.SpacingDegrees);
     const auto searchResult = ResultOf(Search.Find(BoxRequest));
-    EXPECT_EQ(Service.RequestCount, testCase.RequestCount);
+    EXPECT_EQ(SearchService.RequestCount, testCase.RequestCount);
     EXPECT_EQ(searchResult->Status,
               testCase.FindsAllRecords ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
     std::set<std::string> ids;
@@ -84,13 +86,13 @@ TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
 
 TEST_F(BoxSearchTest, KeepsFoundRecordsIfQuarterFails) {
   AddValves(15, 0.2, 0.2, 0.5);
-  const auto isNorthEast = [](const PlacemarkSearchInBboxRequest& box) {
+  const auto isNorthEastQuarter = [](const PlacemarkSearchInBboxRequest& box) {
     return box.MinLatitude == 4 && box.MinLongitude == 4;
   };
   for (const bool doesRequestFail : {false, true}) {
-    Service.StatusFor = [=](const PlacemarkSearchInBboxRequest& box) {
-      if (isNorthEast(box) && doesRequestFail) throw std::runtime_error("no response");
-      return isNorthEast(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
+    SearchService.StatusFor = [=](const PlacemarkSearchInBboxRequest& box) {
+      if (isNorthEastQuarter(box) && doesRequestFail) throw std::runtime_error("no response");
+      return isNorthEastQuarter(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
     };
     const auto searchResult = ResultOf(Search.Find(BoxRequest));
     EXPECT_EQ(searchResult->Status, PlacemarksSearchStatus::PartialSuccess);
@@ -98,7 +100,7 @@ TEST_F(BoxSearchTest, KeepsFoundRecordsIfQuarterFails) {
     EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);
     EXPECT_EQ(static_cast<bool>(Search.Failure()), doesRequestFail);
   }
-  Service.StatusFor = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
+  SearchService.StatusFor = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
   EXPECT_EQ(ExceptionMessageOf(Search.Find(BoxRequest)), "no response");
 }
 

@@ -58,10 +58,10 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
   const GoogleStreetViewApiClient streetViewClient("k", Session);
   const ApiClient locationClient(Session);
   const GeoCoordinate samplePosition(-33.5, 151.25, 7);
-  const auto point = std::make_shared<PointDto>(NewPosition{51.5, -0.12, {}});
-  PlacemarkSearchInBboxRequest boxSearch;
-  boxSearch.DisplayAtCalibration = true;
-  boxSearch.Count = 1000;
+  const auto pointGeometry = std::make_shared<PointDto>(NewPosition{51.5, -0.12, {}});
+  PlacemarkSearchInBboxRequest boxSearchRequest;
+  boxSearchRequest.DisplayAtCalibration = true;
+  boxSearchRequest.Count = 1000;
   const std::string layerPath = "/companies/acme/teams/north/sources/water/layer/" + SAMPLE_ID.Text();
 
   const struct {
@@ -93,11 +93,11 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
        "POST /api/companies/acme/teams/north/placemarks/inradius?api-version=14.3",
        R"({"Latitude":51.5,"Longitude":0,"RadiusInMeters":100,"TypeFilter":null,"Layers":[")" + SAMPLE_ID.Text() +
            R"("],"Size":0,"IncludeSymbols":false})"},
-      {companiesClient.GetPlacemarksInBBoxDelayed("acme", "north", boxSearch),
+      {companiesClient.GetPlacemarksInBBoxDelayed("acme", "north", boxSearchRequest),
        "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
        R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"
        R"("Count":1000,"DisplayAtCalibration":null,"IncludeSymbols":false})"},
-      {companiesClient.GetPlacemarksInBBox("acme", "north", boxSearch),
+      {companiesClient.GetPlacemarksInBBox("acme", "north", boxSearchRequest),
        "POST /api/companies/acme/teams/north/placemarks/inbbox?api-version=14.3",
        R"({"MinLatitude":0,"MinLongitude":0,"MaxLatitude":0,"MaxLongitude":0,"TypeFilter":null,"Layers":null,"Size":0,)"
        R"("Count":1000,"DisplayAtCalibration":true,"IncludeSymbols":false})"},
@@ -133,7 +133,7 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
        "DELETE /api/companies/acme/teams/north/tags/" + SAMPLE_ID.Text() + "?api-version=14.3", ""},
       {dataCollectionClient.GetTemplates("acme", "north"),
        "GET /companies/acme/teams/north/placemarktemplates?api-version=14.3", ""},
-      {dataCollectionClient.CreatePlacemark(LAYER_ADDRESS, "template", {{"depth", "1.5"}, {"note", {}}}, point),
+      {dataCollectionClient.CreatePlacemark(LAYER_ADDRESS, "template", {{"depth", "1.5"}, {"note", {}}}, pointGeometry),
        "POST " + layerPath + "/placemarks?api-version=14.3",
        R"({"Geometry":{"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5,"Long":-0.12,"AltOrNull":null},)"
        R"("GeoCoordinateMetaInfo":null},"Attributes":[{"Key":"depth","Value":"1.5"},{"Key":"note","Value":null}]})"},
@@ -181,12 +181,12 @@ TEST_F(ClientsTest, EachClientSendsExpectedRequests) {
       {locationClient.GetStreetViewCoverageImage(1205, 1539, 12),
        "GET /mapslt?lyrs=svv&x=1205&y=1539&z=12&w=256&h=256&style=40&scale=2", "", false},
   };
-  for (const auto& [call, request, body, isAuthorized] : cases) {
-    SCOPED_TRACE(request);
-    Run(call);
+  for (const auto& [apiCall, expectedRequest, body, isAuthorized] : cases) {
+    SCOPED_TRACE(expectedRequest);
+    Run(apiCall);
     const auto receivedRequests = Server.TakeRequests();
     ASSERT_EQ(receivedRequests.size(), 1u);
-    EXPECT_EQ(receivedRequests[0].method + " " + receivedRequests[0].target, request);
+    EXPECT_EQ(receivedRequests[0].method + " " + receivedRequests[0].target, expectedRequest);
     EXPECT_EQ(receivedRequests[0].body, body);
     EXPECT_EQ(receivedRequests[0].get_header_value("Content-Type"), body.empty() ? "" : "application/json");
     EXPECT_EQ(receivedRequests[0].has_header("Authorization"), isAuthorized);
@@ -209,7 +209,7 @@ TEST_F(ClientsTest, MissingArgumentsFailWithoutRequest) {
       {BingApiClient("k", Session).GetElevationDataForBBox(0, 0, 1, 1, 32, ElevationType::Ellipsoidal),
        "Bing maps don't support grids bigger than 31x31: gridSize"},
       {ApiClient(Session).GetLocationFromWifiPoints({}), "List of points could not be null or empty"}};
-  for (const auto& [call, message] : cases) EXPECT_EQ(ExceptionMessageOf(call), message);
+  for (const auto& [apiCall, expectedMessage] : cases) EXPECT_EQ(ExceptionMessageOf(apiCall), expectedMessage);
   EXPECT_TRUE(Server.TakeRequests().empty());
   EXPECT_THROW(TagsApiClient("", Session), std::invalid_argument);
   EXPECT_THROW(TagsApiClient(Server.Url(), nullptr), std::invalid_argument);
@@ -220,17 +220,17 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
   const BingApiClient elevationClient("k", Session);
   EXPECT_EQ(ResultOf<float>(elevationClient.GetEllipsoidalHeightAtPoint({})), 3);
   EXPECT_EQ(ResultOf<float>(elevationClient.GetGeoidUndulationAtPoint({})), 0);
-  const auto grid = ResultOf(elevationClient.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
-  EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
+  const auto heightGrid = ResultOf(elevationClient.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
+  EXPECT_EQ(std::tuple(heightGrid.Columns, heightGrid.Min, heightGrid.Max), std::tuple(2, 1.5f, 3.0f));
   Server.SetResponse(200, R"({"resourceSets":[]})");
   EXPECT_NE(ExceptionMessageOf(elevationClient.GetGeoidUndulationAtPoint({})), "");
 
   Server.SetResponse(
       200,
       R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
-  const auto place = ResultOf(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
-  EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
-  EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
+  const auto placeSearchResponse = ResultOf(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
+  EXPECT_EQ(placeSearchResponse.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
+  EXPECT_EQ(placeSearchResponse.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
   Server.SetResponse(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
   const auto imageMetadata = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
   EXPECT_EQ(FormatIsoTime(imageMetadata.Date).substr(0, 7), "2019-07");
@@ -250,21 +250,21 @@ TEST_F(ClientsTest, ParsesValidAndRejectsInvalidResponses) {
                   .empty());
   Server.SetResponse(200, "[null,{}]");
   EXPECT_EQ(ResultOf<std::vector<CompanyPtr>>(CompaniesApiClient(Server.Url(), Session).GetCompanies()).size(), 1u);
-  for (const char* height : {"-9999", "-999", "null"}) {
-    Server.SetResponse(200, Format(R"({{"Data":{0}}})", height));
+  for (const char* invalidHeight : {"-9999", "-999", "null"}) {
+    Server.SetResponse(200, Format(R"({{"Data":{0}}})", invalidHeight));
     EXPECT_NE(ExceptionMessageOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})),
               "")
-        << height;
+        << invalidHeight;
   }
   // An empty response is a failure. It must not be read as a height of 0 m, a file without a URL or an empty search
   // result.
   for (const char* emptyResponse : {"", "null"}) {
     Server.SetResponse(200, emptyResponse);
-    for (const Routine& call : std::vector<Routine>{
+    for (const Routine& apiCall : std::vector<Routine>{
              GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
              MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
              CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
-      EXPECT_NE(ExceptionMessageOf(call), "");
+      EXPECT_NE(ExceptionMessageOf(apiCall), "");
   }
   Server.SetResponse(500, "image");
   EXPECT_NE(ExceptionMessageOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
@@ -312,19 +312,20 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
             "http://files/1?uri=x");
   const auto uploadRequests = Server.TakeRequests();
   EXPECT_EQ(uploadRequests[0].target, "/api/media/TagsImage");
-  const auto photo = uploadRequests[0].get_file_value("file");
-  EXPECT_EQ(std::tuple(photo.filename, photo.content, photo.content_type), std::tuple("a.jpg", "bytes", "image/jpg"));
+  const auto uploadedPhoto = uploadRequests[0].get_file_value("file");
+  EXPECT_EQ(std::tuple(uploadedPhoto.filename, uploadedPhoto.content, uploadedPhoto.content_type),
+            std::tuple("a.jpg", "bytes", "image/jpg"));
   EXPECT_EQ(uploadRequests[1].target, "/api/media/DataSourceFile%20");
   EXPECT_EQ(uploadRequests[1].get_file_value("scan").content, "mesh");
 
   const TemporaryFolder folder;
-  const auto file = folder.Write("scan", "streamed mesh");
+  const auto meshFile = folder.Write("scan", "streamed mesh");
   const auto uploadStreamedFile = [&] {
-    return RunUntilFinished(mediaClient.UploadFileAsync("DataSourceFile ", "scan", file, "", "model/x", {}));
+    return RunUntilFinished(mediaClient.UploadFileAsync("DataSourceFile ", "scan", meshFile, "", "model/x", {}));
   };
   uploadStreamedFile().Result();
   EXPECT_EQ(Server.TakeRequests().at(0).get_file_value("scan").content, "streamed mesh");
-  std::filesystem::remove(file);
+  std::filesystem::remove(meshFile);
   EXPECT_THROW(uploadStreamedFile().Result(), std::runtime_error);
 
   Server.SetResponse(200, R"("")");  // a response with an empty URL
@@ -356,11 +357,11 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
 }
 
 TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
-  HttpEventPublisher publisher(*Host, Server.Url(), Session);
+  HttpEventPublisher eventPublisher(*Host, Server.Url(), Session);
   Server.SetResponse(500);
-  TelemetryEvent event;
-  event.EventType = "app_started";
-  publisher.SendEvent(event);
+  TelemetryEvent telemetryEvent;
+  telemetryEvent.EventType = "app_started";
+  eventPublisher.SendEvent(telemetryEvent);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Rest request failed.") == 1; }));
   const auto sentRequest = Server.TakeRequests().at(0);
   EXPECT_EQ(sentRequest.target, "/api/telemetry?api-version=14.3");
@@ -396,9 +397,10 @@ TEST_F(ClientsTest, DecodesTerrainTilesAndRejectsInvalidOnes) {
     return {200, blob};
   });
   const auto loadTile = [&] { return landscapeFacade.GetTileData("acme", TileDataType::BingElevation, {}, "17-1-2"); };
-  const auto tile = ResultOf(loadTile());
-  EXPECT_EQ(std::tuple(tile.Columns, tile.Rows, tile.Heights.size()), std::tuple(65, 65, std::size_t{4225}));
-  EXPECT_EQ(std::tuple(tile.Min, tile.Max, tile.Heights[66]), std::tuple(0.0f, 1056.0f, 16.5f));
+  const auto terrainTile = ResultOf(loadTile());
+  EXPECT_EQ(std::tuple(terrainTile.Columns, terrainTile.Rows, terrainTile.Heights.size()),
+            std::tuple(65, 65, std::size_t{4225}));
+  EXPECT_EQ(std::tuple(terrainTile.Min, terrainTile.Max, terrainTile.Heights[66]), std::tuple(0.0f, 1056.0f, 16.5f));
   const auto downloadRequest = Server.TakeRequests().at(1);
   EXPECT_EQ(downloadRequest.target, "/blob?sig=a%2Bb+c");
   EXPECT_FALSE(downloadRequest.has_header("Authorization"));

@@ -28,16 +28,17 @@ class PipelineTest : public BackendTest {
   using BackendTest::BackendTest;
 
   // The ways to send a request. Send returns the status of the response or throws.
-  enum class Sender { Rest, Http, HttpWithRetry, Task };
-  int Send(Sender sender) {
+  enum class SendMethod { Rest, Http, HttpWithRetry, Task };
+  int Send(SendMethod sendMethod) {
     HttpRequest request;
     request.Url = Server.Url() + "/data";
-    switch (sender) {
-      case Sender::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.UrlTemplate = "data"}))->Status;
-      case Sender::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
-      case Sender::HttpWithRetry:
+    switch (sendMethod) {
+      case SendMethod::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.UrlTemplate = "data"}))->Status;
+      case SendMethod::Http:
+        return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
+      case SendMethod::HttpWithRetry:
         return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
-      case Sender::Task:
+      case SendMethod::Task:
         return RunUntilFinished(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;
@@ -46,42 +47,42 @@ class PipelineTest : public BackendTest {
   // Lists the requests since the last call, such as "old refresh new": a request with the old token, a token renewal,
   // and a request with the new token.
   std::string TakeRequestSummary() {
-    std::vector<std::string> requests;
+    std::vector<std::string> requestNames;
     for (const httplib::Request& request : Server.TakeRequests()) {
       EXPECT_EQ(request.get_header_value("DranokSessionId"), Session->GetProperty<Guid>("SessionId").Text());
       EXPECT_EQ(request.get_header_value("x-shared-link-token"), "link-token");
-      const std::string token = request.get_header_value("Authorization");
+      const std::string authorization = request.get_header_value("Authorization");
       EXPECT_LE(request.get_header_value_count("Authorization"), 1u);
-      requests.push_back(request.path == REFRESH_PATH  ? "refresh"
-                         : token == "bearer old-token" ? "old"
-                         : token == "bearer new-token" ? "new"
-                                                       : token);
+      requestNames.push_back(request.path == REFRESH_PATH          ? "refresh"
+                             : authorization == "bearer old-token" ? "old"
+                             : authorization == "bearer new-token" ? "new"
+                                                                   : authorization);
     }
-    return Join(requests, " ");
+    return Join(requestNames, " ");
   }
 };
 
 TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
-    Sender Type;
+    SendMethod Type;
     const char* RequestsIfTokenAccepted;
     const char* RequestsIfTokenRefused;
-  } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
-               {Sender::Http, "old refresh new", "old refresh new"},
-               {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
-               {Sender::Task, "old refresh new", "old refresh new"}};
-  for (const auto& [sender, requestsIfTokenAccepted, requestsIfTokenRefused] : cases) {
-    SCOPED_TRACE(static_cast<int>(sender));
+  } cases[] = {{SendMethod::Rest, "old refresh new", "old refresh new"},
+               {SendMethod::Http, "old refresh new", "old refresh new"},
+               {SendMethod::HttpWithRetry, "old old refresh new", "old old refresh new new"},
+               {SendMethod::Task, "old refresh new", "old refresh new"}};
+  for (const auto& [sendMethod, requestsIfTokenAccepted, requestsIfTokenRefused] : cases) {
+    SCOPED_TRACE(static_cast<int>(sendMethod));
     for (const bool isNewTokenAccepted : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
         return {isNewTokenAccepted && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
       });
-      if (isNewTokenAccepted || sender == Sender::Task)
-        EXPECT_EQ(Send(sender), isNewTokenAccepted ? 200 : 401);
+      if (isNewTokenAccepted || sendMethod == SendMethod::Task)
+        EXPECT_EQ(Send(sendMethod), isNewTokenAccepted ? 200 : 401);
       else
-        EXPECT_THROW(Send(sender), RequestFailure);
+        EXPECT_THROW(Send(sendMethod), RequestFailure);
       EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? requestsIfTokenAccepted : requestsIfTokenRefused);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "new-token");
     }
@@ -91,10 +92,10 @@ TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
 // After a status 403 or 404, the identity is renewed, as the user's rights may have changed.
 TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
   for (const int status : {403, 404})
-    for (const Sender sender : {Sender::Rest, Sender::Task}) {
+    for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task}) {
       const auto sendAndGetStatus = [&] {
         try {
-          return Send(sender);
+          return Send(sendMethod);
         } catch (const RequestFailure& failure) {
           return failure.Status();
         }
@@ -124,14 +125,14 @@ TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
 // If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in. A
 // refusal by the identity service ends the sign-in.
 TEST_F(PipelineTest, KeepsSignInAfterGatewayError) {
-  for (const Sender sender : {Sender::Rest, Sender::Task})
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task})
     for (const bool isResponseWebPage : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
         return isResponseWebPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
-      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_ANY_THROW(Send(sendMethod));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       IdentityPtr refusedIdentity;
       Session->TryGetProperty("RefusedIdentity", refusedIdentity);
@@ -140,26 +141,26 @@ TEST_F(PipelineTest, KeepsSignInAfterGatewayError) {
 }
 
 TEST_F(PipelineTest, KeepsTokensMissingFromRenewalResponse) {
-  for (const Sender sender : {Sender::Rest, Sender::Task}) {
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task}) {
     SignIn("old-token", "link-token");
     Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
       if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
       return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
     });
-    EXPECT_EQ(Send(sender), 200);
-    EXPECT_EQ(Send(sender), 200);
+    EXPECT_EQ(Send(sendMethod), 200);
+    EXPECT_EQ(Send(sendMethod), 200);
     EXPECT_EQ(TakeRequestSummary(), "old refresh new new");
   }
 }
 
 TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task})
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
     for (const FakeResponse& renewalResponse :
          {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
       Server.SetResponse([=](const httplib::Request& request) {
         return request.path == REFRESH_PATH ? renewalResponse : FakeResponse{401, ""};
       });
-      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_ANY_THROW(Send(sendMethod));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "old-token");
     }
@@ -173,7 +174,7 @@ TEST_F(PipelineTest, LateRenewalDoesNotReplaceNewSignIn) {
                {{.AccessToken = "colleague", .RefreshToken = "r", .IdentityId = "b"}, "colleague"},
                {{.AccessToken = "more", .RefreshToken = "r", .CompaniesSlugs = {"acme"}}, "more"},
                {{.AccessToken = "renewed before", .RefreshToken = "r"}, "new-token"}};
-  for (const Sender sender : {Sender::Rest, Sender::Task})
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task})
     for (const auto& [newIdentity, expectedToken] : cases) {
       SignIn("old-token");
       std::atomic<bool> hasRenewalStarted = false;
@@ -191,16 +192,18 @@ TEST_F(PipelineTest, LateRenewalDoesNotReplaceNewSignIn) {
                                                   std::make_shared<const IdentityViewModel>(newIdentity));
                              identityChanged.set_value();
                            });
-      EXPECT_EQ(Send(sender), 200);
+      EXPECT_EQ(Send(sendMethod), 200);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, expectedToken);
     }
 }
 
 TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>());
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
+    EXPECT_THROW(Send(sendMethod), std::logic_error);
   Session->SetProperty("IdentityData", IdentityPtr());
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
+    EXPECT_THROW(Send(sendMethod), std::logic_error);
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
@@ -214,20 +217,20 @@ TEST_F(PipelineTest, AcceptedStatusesDependOnClientClass) {
   for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
     SCOPED_TRACE(status);
     Server.SetResponse(status);
-    const auto succeeds = [&](Sender sender) {
+    const auto succeeds = [&](SendMethod sendMethod) {
       try {
-        return Send(sender) == status;
+        return Send(sendMethod) == status;
       } catch (const RequestFailure& failure) {
         EXPECT_EQ(failure.Status(), status);
         return false;
       }
     };
-    EXPECT_EQ(succeeds(Sender::Rest), isRestSuccess);
-    EXPECT_EQ(succeeds(Sender::Http), isHttpSuccess);
+    EXPECT_EQ(succeeds(SendMethod::Rest), isRestSuccess);
+    EXPECT_EQ(succeeds(SendMethod::Http), isHttpSuccess);
     Server.TakeRequests();
-    EXPECT_EQ(succeeds(Sender::HttpWithRetry), isHttpSuccess);
+    EXPECT_EQ(succeeds(SendMethod::HttpWithRetry), isHttpSuccess);
     EXPECT_EQ(Server.TakeRequests().size(), isHttpSuccess ? 1u : 2u);
-    EXPECT_TRUE(succeeds(Sender::Task));
+    EXPECT_TRUE(succeeds(SendMethod::Task));
   }
 }
 
@@ -236,13 +239,14 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
   Server.SetResponse([](const httplib::Request&) {
     return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
   });
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::HttpWithRetry, Sender::Task}) {
-    SCOPED_TRACE(static_cast<int>(sender));
-    EXPECT_ANY_THROW(Send(sender));
+  for (const SendMethod sendMethod :
+       {SendMethod::Rest, SendMethod::Http, SendMethod::HttpWithRetry, SendMethod::Task}) {
+    SCOPED_TRACE(static_cast<int>(sendMethod));
+    EXPECT_ANY_THROW(Send(sendMethod));
   }
   // A number is not a web page, even if the content type says so.
   Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });
-  EXPECT_EQ(Send(Sender::Rest), 200);
+  EXPECT_EQ(Send(SendMethod::Rest), 200);
 }
 
 TEST_F(PipelineTest, InvalidPostResponseMeansUnknownOutcome) {
@@ -332,24 +336,26 @@ TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
     return {requestNumber % 5 == 2 ? 503 : requestNumber % 5 == 3 ? 0 : 200, std::to_string(requestNumber)};
   });
   std::vector<int> finishCounts(REQUEST_COUNT);
-  std::vector<Task<int>> tasks;
+  std::vector<Task<int>> requestTasks;
   const RestClient reachableClient(Server.Url(), Session);
   const RestClient unreachableClient("http://127.0.0.1:1", Session);
   for (int i = 0; i < REQUEST_COUNT; ++i) {
     const RestClient& client = i % 5 == 4 ? unreachableClient : reachableClient;
-    tasks.emplace_back(client.Read<int>({.UrlTemplate = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
-    tasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
-    RunCoroutine(tasks.back(), *Host);
+    requestTasks.emplace_back(
+        client.Read<int>({.UrlTemplate = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
+    requestTasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
+    RunCoroutine(requestTasks.back(), *Host);
   }
-  ASSERT_TRUE(
-      Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
+  ASSERT_TRUE(Rig.RunUntil([&] {
+    return std::ranges::all_of(requestTasks, [](const auto& requestTask) { return requestTask.IsCompleted(); });
+  }));
   Rig.Wait(0.4);
   for (int i = 0; i < REQUEST_COUNT; ++i) {
     EXPECT_EQ(finishCounts[i], 1);
     if (i % 5 < 2)
-      EXPECT_EQ(tasks[i].Result(), i);
+      EXPECT_EQ(requestTasks[i].Result(), i);
     else
-      EXPECT_THROW(tasks[i].Result(), RequestFailure);
+      EXPECT_THROW(requestTasks[i].Result(), RequestFailure);
   }
 }
 
@@ -365,18 +371,18 @@ class SilentServer {
   // The system accepts about receiveBufferBytes from the client before the test reads them.
   explicit SilentServer(int receiveBufferBytes = 1 << 20) {
     setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receiveBufferBytes, sizeof receiveBufferBytes);
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t addressSize = sizeof address;
-    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), addressSize), 0);
+    sockaddr_in socketAddress{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t addressSize = sizeof socketAddress;
+    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&socketAddress), addressSize), 0);
     EXPECT_EQ(listen(_listeningSocket, 8), 0);
-    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &addressSize);
-    Address = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&socketAddress), &addressSize);
+    Address = "127.0.0.1:" + std::to_string(ntohs(socketAddress.sin_port));
   }
   ~SilentServer() {
     for (const int connection : _connections) close(connection);
     close(_listeningSocket);
   }
-  int Accept() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
+  int AcceptConnection() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
 
   std::string Address;
 
@@ -398,8 +404,8 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   SilentServer silentServer;
   const std::string secureUrl = "https://" + silentServer.Address;  // the TLS handshake never finishes
   const std::string url = "http://" + silentServer.Address;
-  const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
-  const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
+  const FeatureLayerAddress featureLayer{"acme", "north", "gis", Guid::New()};
+  const auto pointGeometry = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
   const struct {
     const char* Description;
     Task<> SendTask;
@@ -412,9 +418,10 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
        60, "Processing the request Timed Out!"},
       {"uploading", AsTask(MediaApiClient(url, Session).UploadFile("photo", "a photo", "TagsImage", "image/jpg")), 60,
        "The request timed out."},
-      {"a new object", AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(layer, "template", {}, point)), 60,
+      {"a new object",
+       AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(featureLayer, "template", {}, pointGeometry)), 60,
        "The request timed out."},
-      {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(layer, "id")), 60,
+      {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(featureLayer, "id")), 60,
        "The request timed out."},
       {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 60,
        "The request timed out."},
@@ -423,7 +430,7 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   for (const auto& testCase : cases) RunCoroutine(testCase.SendTask, *Host);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
     char firstByte = 0;
-    ASSERT_EQ(recv(silentServer.Accept(), &firstByte, 1, 0), 1);
+    ASSERT_EQ(recv(silentServer.AcceptConnection(), &firstByte, 1, 0), 1);
   }
   WaitForTransfers();
   double passedSeconds = 0;
@@ -449,18 +456,19 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
 // cancel a request that changes records.
 TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyGetRequests) {
   SilentServer silentServer;
-  for (const char* method : {"GET", "POST"}) {
+  for (const char* httpMethod : {"GET", "POST"}) {
     auto routineHandle = RunCoroutine(
-        AsTask(RestClient("http://" + silentServer.Address, Session).Send({.Method = method, .UrlTemplate = "data"})),
+        AsTask(
+            RestClient("http://" + silentServer.Address, Session).Send({.Method = httpMethod, .UrlTemplate = "data"})),
         *Host);
-    const int connection = silentServer.Accept();
+    const int connection = silentServer.AcceptConnection();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
     routineHandle.Stop();
     Rig.RunFrames();
     WaitForTransfers();
-    const bool isClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
-    EXPECT_EQ(isClosed, std::string(method) == "GET");
+    const bool isConnectionClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
+    EXPECT_EQ(isConnectionClosed, std::string(httpMethod) == "GET");
   }
 }
 
@@ -474,13 +482,13 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
   const auto routineUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
   RunCoroutine(routineUpload, *Host);
-  const int routineConnection = slowServer.Accept();
+  const int routineConnection = slowServer.AcceptConnection();
   const auto asyncUpload = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
-  const int asyncConnection = slowServer.Accept();
-  std::string part(PART_BYTES, '\0');
+  const int asyncConnection = slowServer.AcceptConnection();
+  std::string filePart(PART_BYTES, '\0');
   for (int i = 0; i < PART_COUNT; ++i) {  // the uploads take more than twenty minutes
     for (const int connection : {routineConnection, asyncConnection})
-      ASSERT_EQ(recv(connection, part.data(), PART_BYTES, MSG_WAITALL), static_cast<ssize_t>(PART_BYTES)) << i;
+      ASSERT_EQ(recv(connection, filePart.data(), PART_BYTES, MSG_WAITALL), static_cast<ssize_t>(PART_BYTES)) << i;
     WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
@@ -498,13 +506,13 @@ TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   SilentServer slowServer;
   const auto companiesTask = AsTask(CompaniesApiClient("http://" + slowServer.Address, Session).GetCompanies());
   RunCoroutine(companiesTask, *Host);
-  const int connection = slowServer.Accept();
+  const int connection = slowServer.AcceptConnection();
   const std::string companiesJson = R"([{"Slug":"acme"}])";
   const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", companiesJson.size());
-  for (const std::string& part :
+  for (const std::string& responsePart :
        {response + companiesJson.substr(0, 4), companiesJson.substr(4, 4), companiesJson.substr(8)}) {
     Rig.RunFrames(1, 50);
-    ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
+    ASSERT_EQ(send(connection, responsePart.data(), responsePart.size(), 0), static_cast<ssize_t>(responsePart.size()));
     WaitForTransfers();
   }
   for (int i = 0; i < 1000 && !companiesTask.IsCompleted(); ++i) {
@@ -523,9 +531,9 @@ TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
   std::stop_source stopSource;
   HttpRequest request;
   request.Url = Server.Url();
-  const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stopSource.get_token());
+  const auto httpTask = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stopSource.get_token());
   stopSource.request_stop();
-  EXPECT_THROW(RunUntilFinished(task).Result(), OperationCancelled);
+  EXPECT_THROW(RunUntilFinished(httpTask).Result(), OperationCancelled);
   EXPECT_EQ(Rig.LogCount("Http request failed."), 0);
   isResponseAllowed = true;
 }

@@ -17,7 +17,7 @@ class PlacemarkApiFacadeTest : public BackendTest {
     return std::make_shared<PointDto>(NewPosition{latitude, longitude, 3.0});
   }
 
-  const FeatureLayerAddress Layer{"acme", "north", "water", Guid::New()};
+  const FeatureLayerAddress FeatureLayer{"acme", "north", "water", Guid::New()};
   Ref<PlacemarkApiFacade> Facade;
 };
 
@@ -31,11 +31,11 @@ TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
   EXPECT_NE(secondRecord, firstRecord);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 
-  for (const auto& [secondsAgo, isOutOfDate] : {std::pair(0, false), {2999, false}, {3000, true}, {-1, true}})
+  for (const auto& [loadedSecondsAgo, isOutOfDate] : {std::pair(0, false), {2999, false}, {3000, true}, {-1, true}})
     EXPECT_EQ(PlacemarkApiFacade::IsRecordOutOfDate(
-                  {CurrentClock().MonotonicSeconds(), AddSeconds(CurrentClock().UtcNow(), -secondsAgo)}),
+                  {CurrentClock().MonotonicSeconds(), AddSeconds(CurrentClock().UtcNow(), -loadedSecondsAgo)}),
               isOutOfDate)
-        << secondsAgo;
+        << loadedSecondsAgo;
 
   // Another user signs in on the same phone. The record must be loaded again, as its permissions may differ.
   const IdentityViewModel colleagueIdentity{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
@@ -49,8 +49,8 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
   formRecord->Geometry = std::make_shared<PointGeometry>(0, 0);
   const auto createRecord = [&](const std::string& id, double latitude) {
     Server.SetResponse(200, R"({"Data":")" + id + R"("})");
-    const auto createdId = ResultOf(Facade->CreatePlacemark(Layer, "template", {{"Depth", "1 m"}}, {{"depth", "1"}},
-                                                            formRecord, PointAt(latitude, 2)));
+    const auto createdId = ResultOf(Facade->CreatePlacemark(FeatureLayer, "template", {{"Depth", "1 m"}},
+                                                            {{"depth", "1"}}, formRecord, PointAt(latitude, 2)));
     EXPECT_EQ(createdId.Data, id);
     EXPECT_EQ(formRecord->Id, id);
     EXPECT_EQ(formRecord->Latitude, latitude);
@@ -67,7 +67,7 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
 
   createRecord("b2", 30);
   Server.SetResponse(200, R"({"Data":"a"})");
-  Run(Facade->CreatePlacemark(Layer, "template", {}, {}, formRecord, PointAt(40, 2)));
+  Run(Facade->CreatePlacemark(FeatureLayer, "template", {}, {}, formRecord, PointAt(40, 2)));
   EXPECT_EQ(Rig.LogCount("Created placemark a, already in cache"), 1);
   EXPECT_EQ(GetRecord("a")->Latitude, 10);
 }
@@ -76,23 +76,25 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   Server.SetResponse(
       200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
   const auto cachedRecord = GetRecord("v1");
-  Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
+  Run(Facade->EditPosition(FeatureLayer, "v1", PointAt(5, 6))).Wait();
   EXPECT_EQ(cachedRecord->Latitude, 5);
   EXPECT_EQ(std::static_pointer_cast<PointGeometry>(cachedRecord->Geometry)->Longitude, 6);
-  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // a line does not move the cached point
+  // A line does not move the cached point.
+  Run(Facade->EditPosition(FeatureLayer, "v1", std::make_shared<LineDto>())).Wait();
   EXPECT_EQ(cachedRecord->Latitude, 5);
-  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
+  Run(Facade->UpdatePlacemarkAttributes(FeatureLayer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}}))
+      .Wait();
   EXPECT_EQ(GetRecord("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
   EXPECT_EQ(Server.TakeRequests().size(), 4u);
 
   Server.SetResponse(403);
-  EXPECT_NE(ExceptionMessageOf(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})), "");
+  EXPECT_NE(ExceptionMessageOf(Facade->UpdatePlacemarkAttributes(FeatureLayer, "v1", {}, {}, {})), "");
   EXPECT_EQ(GetRecord("v1")->DynamicProperties.size(), 1u);
-  EXPECT_NE(ExceptionMessageOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
+  EXPECT_NE(ExceptionMessageOf(Facade->EditPosition(FeatureLayer, "v1", PointAt(7, 8))), "");
   Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(GetRecord("v1")->Latitude, 5);  // loaded from the server again
 
-  Run(Facade->DeletePlacemark(Layer, "v1")).Wait();
+  Run(Facade->DeletePlacemark(FeatureLayer, "v1")).Wait();
   Server.TakeRequests();
   GetRecord("v1");
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
@@ -112,7 +114,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedDuringLoad) {
   RunCoroutine(loadTask, *Host);
   ASSERT_TRUE(Rig.RunUntil([&] { return requestCount > 0; }));
   storedDepth = 2;
-  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
+  Run(Facade->UpdatePlacemarkAttributes(FeatureLayer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   isServerBlocked = false;
   ASSERT_TRUE(Rig.RunUntil([&] { return loadTask.IsCompleted(); }));
   for (const PlacemarkFullPtr& record : {loadTask.Result(), GetRecord("v1")})
@@ -123,10 +125,10 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedDuringLoad) {
 // time, the changed record is not cached.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
-  EXPECT_TRUE(MayHaveStoredRecord(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
+  EXPECT_TRUE(MayHaveStoredRecord(Run(Facade->EditPosition(FeatureLayer, "v1", PointAt(5, 6))).Exception()));
   Server.SetResponse(200, R"({"Id":"v1","Latitude":1})");
   EXPECT_EQ(GetRecord("v1")->Latitude, 1);
-  Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
+  Run(Facade->UpdatePlacemarkAttributes(FeatureLayer, "v1", {}, {}, {})).Wait();
   Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(GetRecord("v1")->Latitude, 5);
   Rig.AdvanceWithoutFrames(121);
@@ -153,14 +155,16 @@ TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
       if (request.method == "GET" && !isRecordRequest) return FakeResponse{teamStatus, "{}"};
       return FakeResponse{request.method == "GET" ? recordStatus : 404, R"({"Id":"v1"})"};
     });
-    EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(Layer, "v1")).Exception()), isRecordDeleted);
-    EXPECT_EQ(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted(), !isRecordDeleted);
+    EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(FeatureLayer, "v1")).Exception()), isRecordDeleted);
+    EXPECT_EQ(Run(Facade->DeletePlacemark(FeatureLayer, "v1")).IsFaulted(), !isRecordDeleted);
   }
 }
 
 TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
   Server.SetResponse(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
-  const auto loadImage = [&](const std::string& path) { return Facade->GetPlacemarkImage(Server.Url() + path); };
+  const auto loadImage = [&](const std::string& imagePath) {
+    return Facade->GetPlacemarkImage(Server.Url() + imagePath);
+  };
   const auto image = ResultOf(loadImage("/a"));
   EXPECT_EQ(std::pair(image->Width(), image->Height()), std::pair(3, 2));
   EXPECT_EQ(ResultOf(loadImage("/a")), image);
@@ -174,11 +178,11 @@ TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
 
 TEST_F(PlacemarkApiFacadeTest, RemovesLeastRecentlyUsedImages) {
   Server.SetResponse(200, EncodePng(Image(2048, 2048)));
-  const auto isLoadedFromServer = [&](const std::string& path) {
-    ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
+  const auto isLoadedFromServer = [&](const std::string& imagePath) {
+    ResultOf(Facade->GetPlacemarkImage(Server.Url() + imagePath));
     return !Server.TakeRequests().empty();
   };
-  for (const char* path : {"/a", "/b", "/c"}) EXPECT_TRUE(isLoadedFromServer(path));
+  for (const char* imagePath : {"/a", "/b", "/c"}) EXPECT_TRUE(isLoadedFromServer(imagePath));
   EXPECT_FALSE(isLoadedFromServer("/a"));
   EXPECT_TRUE(isLoadedFromServer("/d"));
   EXPECT_FALSE(isLoadedFromServer("/a"));

@@ -120,13 +120,13 @@ TEST_F(SendingTest, ReloadsRecordAfterEachFailure) {
   const std::pair<Response, const char*> cases[] = {{Response::Refused, "refused"},
                                                     {Response::Unknown, MAY_BE_STORED_KEY},
                                                     {Response::Deleted, "SystemMessages/gone_from_record"}};
-  for (const auto& [response, toast] : cases) {
+  for (const auto& [response, toastText] : cases) {
     ReloadCount = 0;
     Submit("A");
     Respond(response);
     EXPECT_TRUE(IsFormOpen);
-    EXPECT_EQ(ReloadCount, 1) << toast;
-    EXPECT_THAT(TakeToasts(), ElementsAre(toast));
+    EXPECT_EQ(ReloadCount, 1) << toastText;
+    EXPECT_THAT(TakeToasts(), ElementsAre(toastText));
   }
 }
 

@@ -22,12 +22,12 @@ struct Sample {
 // textures. It is small, so that random damage soon hits each part.
 std::string CreateFileWithAllFeatures(GlbWriter::Compression packing) {
   GlbWriter writer(packing);
-  MeshData shape;
-  shape.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
-  shape.Normals.resize(4, FORWARD);
-  shape.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
-  shape.Indices() = {0, 1, 2, 0, 2, 3};
-  const std::string primitive = writer.AddMesh(shape);
+  MeshData squareMesh;
+  squareMesh.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  squareMesh.Normals.resize(4, FORWARD);
+  squareMesh.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
+  squareMesh.Indices() = {0, 1, 2, 0, 2, 3};
+  const std::string primitive = writer.AddMesh(squareMesh);
   std::string skinnedPrimitive = primitive;
   const int jointAccessor =
                 writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
@@ -83,14 +83,14 @@ class DamageGenerator {
 
   std::string DamageRandomly(std::string bytes) {
     for (std::size_t i = 1 + RandomBelow(4); i > 0 && !bytes.empty(); --i) {
-      const std::size_t offset = RandomBelow(bytes.size());
+      const std::size_t byteOffset = RandomBelow(bytes.size());
       switch (RandomBelow(6)) {
-        case 0: bytes.resize(offset); break;
-        case 1: bytes[offset] = static_cast<char>(RandomBelow(256)); break;
-        case 2: bytes.erase(offset, RandomBelow(16)); break;
-        case 3: bytes.insert(offset, bytes.substr(RandomBelow(bytes.size()), RandomBelow(64))); break;
-        case 4: OverwriteNumber(bytes, offset / 4 * 4); break;
-        default: ChangeDigit(bytes, offset);
+        case 0: bytes.resize(byteOffset); break;
+        case 1: bytes[byteOffset] = static_cast<char>(RandomBelow(256)); break;
+        case 2: bytes.erase(byteOffset, RandomBelow(16)); break;
+        case 3: bytes.insert(byteOffset, bytes.substr(RandomBelow(bytes.size()), RandomBelow(64))); break;
+        case 4: OverwriteNumber(bytes, byteOffset / 4 * 4); break;
+        default: ChangeDigit(bytes, byteOffset);
       }
     }
     return bytes;
@@ -101,14 +101,14 @@ class DamageGenerator {
 
  private:
   // Overwrites an aligned 32-bit number, such as a count or an offset, with a value that is often invalid.
-  void OverwriteNumber(std::string& bytes, std::size_t offset) {
+  void OverwriteNumber(std::string& bytes, std::size_t byteOffset) {
     constexpr std::uint32_t NUMBERS[] = {0, 1, 3, 24, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x55555555, 0x7F800000};
     const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
-    if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
+    if (byteOffset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[byteOffset], &number, sizeof(number));
   }
   // Replaces the first digit after the offset by a random one, for example in an index. Usually, the JSON stays valid.
-  void ChangeDigit(std::string& bytes, std::size_t offset) {
-    const std::size_t digitOffset = bytes.find_first_of("0123456789", offset);
+  void ChangeDigit(std::string& bytes, std::size_t byteOffset) {
+    const std::size_t digitOffset = bytes.find_first_of("0123456789", byteOffset);
     if (digitOffset != std::string::npos) bytes[digitOffset] = static_cast<char>('0' + RandomBelow(10));
   }
 
@@ -116,17 +116,17 @@ class DamageGenerator {
 };
 
 bool IsModelAccepted(const Sample& sample, std::string mesh) {
-  static const I3sMeshConverter i3s;
-  static const IModelConverter iModel;
-  static const GlbModelConverter glb;
-  static const BaseBinConverter* const converters[]{&i3s, &iModel, &glb};
+  static const I3sMeshConverter i3sConverter;
+  static const IModelConverter iModelConverter;
+  static const GlbModelConverter glbConverter;
+  static const BaseBinConverter* const converters[]{&i3sConverter, &iModelConverter, &glbConverter};
   const auto toBytesPtr = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
   const NodeResources resources{toBytesPtr(std::move(mesh)),
                                 sample.Texture.empty() ? nullptr : toBytesPtr(sample.Texture)};
   try {
-    for (const auto& convert :
+    for (const auto& convertChunk :
          converters[static_cast<int>(sample.Node.Type)]->CreateConversions(sample.Node, resources))
-      convert();
+      convertChunk();
     return true;
   } catch (const std::exception&) {
     return false;
@@ -156,10 +156,10 @@ int main(int argumentCount, char** arguments) {
   std::vector<std::jthread> workers;
   for (std::int64_t i = 0; i < threadCount; ++i)
     workers.emplace_back([&, seed = integerArgument(2, 1) * threadCount + i] {
-      DamageGenerator generator(static_cast<std::uint64_t>(seed));
+      DamageGenerator damageGenerator(static_cast<std::uint64_t>(seed));
       while (--remainingModelCount >= 0) {
-        const Sample& sample = samples[generator.RandomBelow(samples.size())];
-        acceptedModelCount += IsModelAccepted(sample, generator.DamageRandomly(sample.Mesh));
+        const Sample& sample = samples[damageGenerator.RandomBelow(samples.size())];
+        acceptedModelCount += IsModelAccepted(sample, damageGenerator.DamageRandomly(sample.Mesh));
       }
     });
   workers.clear();

@@ -30,16 +30,16 @@ BimNodeViewModel CreateNode(BimNodeType type, bool isInteractive = true) {
   return node;
 }
 
-std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string mesh, std::string texture = {}) {
-  const I3sMeshConverter i3s;
-  const IModelConverter iModel;
-  const GlbModelConverter glb;
-  const BaseBinConverter* converters[]{&i3s, &iModel, &glb};
+std::vector<ConvertedChunk> ConvertFile(const BimNodeViewModel& node, std::string mesh, std::string texture = {}) {
+  const I3sMeshConverter i3sConverter;
+  const IModelConverter iModelConverter;
+  const GlbModelConverter glbConverter;
+  const BaseBinConverter* converters[]{&i3sConverter, &iModelConverter, &glbConverter};
   const NodeResources resources{ToBytesPtr(std::move(mesh)),
                                 texture.empty() ? nullptr : ToBytesPtr(std::move(texture))};
   std::vector<ConvertedChunk> chunks;
-  for (const auto& convert : converters[static_cast<int>(node.Type)]->CreateConversions(node, resources))
-    chunks.push_back(convert());
+  for (const auto& convertChunk : converters[static_cast<int>(node.Type)]->CreateConversions(node, resources))
+    chunks.push_back(convertChunk());
   return chunks;
 }
 
@@ -76,7 +76,7 @@ class CompressedBuilding : public testing::TestWithParam<GlbWriter::Compression>
 
 TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
   const DemoBuilding building(2);
-  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), building.Glb(GetParam()));
+  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), building.Glb(GetParam()));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), building.Elements().size());
   for (const ConvertedMesh& part : chunks[0]) {
@@ -98,29 +98,29 @@ INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
   const DemoBuilding building(2);
-  const auto i3sChunks = Convert(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(), building.I3sTexture());
+  const auto i3sChunks = ConvertFile(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(), building.I3sTexture());
   const auto i3sChunksWithoutNormals =
-      Convert(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(false), building.I3sTexture());
-  const auto iModelChunks = Convert(CreateNode(BimNodeType::IModel), building.IModel());
+      ConvertFile(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(false), building.I3sTexture());
+  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), building.IModel());
   const std::size_t elementCount = building.Elements().size();
   ASSERT_EQ(i3sChunks.size(), elementCount);
   ASSERT_EQ(iModelChunks.size(), elementCount);
-  for (std::size_t id = 0; id < elementCount; ++id) {
-    const DemoBuilding::Element& element = building.Elements()[id];
-    SCOPED_TRACE(element.Name + " " + std::to_string(id));
-    EXPECT_EQ(i3sChunks[id][0].ElementId, std::to_string(id));
-    EXPECT_EQ(iModelChunks[id][0].ElementId, std::to_string(id));
-    ExpectElement(i3sChunks[id][0].Shape->Data(), element, false);
-    ExpectElement(i3sChunksWithoutNormals.at(id)[0].Shape->Data(), element, false);
-    ExpectElement(iModelChunks[id][0].Shape->Data(), element, false);
-    ASSERT_EQ(i3sChunks[id][0].SubmeshMaterials.size(), 1u);
-    EXPECT_EQ(MainTextureOf(i3sChunks[id][0].SubmeshMaterials[0])->Width(), 128);
+  for (std::size_t elementId = 0; elementId < elementCount; ++elementId) {
+    const DemoBuilding::Element& element = building.Elements()[elementId];
+    SCOPED_TRACE(element.Name + " " + std::to_string(elementId));
+    EXPECT_EQ(i3sChunks[elementId][0].ElementId, std::to_string(elementId));
+    EXPECT_EQ(iModelChunks[elementId][0].ElementId, std::to_string(elementId));
+    ExpectElement(i3sChunks[elementId][0].Shape->Data(), element, false);
+    ExpectElement(i3sChunksWithoutNormals.at(elementId)[0].Shape->Data(), element, false);
+    ExpectElement(iModelChunks[elementId][0].Shape->Data(), element, false);
+    ASSERT_EQ(i3sChunks[elementId][0].SubmeshMaterials.size(), 1u);
+    EXPECT_EQ(MainTextureOf(i3sChunks[elementId][0].SubmeshMaterials[0])->Width(), 128);
     if (element.Surface == DemoBuilding::Finish::Glass) {
-      EXPECT_NEAR(iModelChunks[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
+      EXPECT_NEAR(iModelChunks[elementId][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
   }
   const auto nonInteractiveChunks =
-      Convert(CreateNode(BimNodeType::I3sMesh, false), building.I3sMesh(), building.I3sTexture());
+      ConvertFile(CreateNode(BimNodeType::I3sMesh, false), building.I3sMesh(), building.I3sTexture());
   ASSERT_EQ(nonInteractiveChunks.size(), 1u);
   EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Positions.size(), 3 * building.TriangleCount());
   // One submesh for each of the four texture regions, and one for the glass.
@@ -129,38 +129,38 @@ TEST(Formats, AllFormatsGiveTheSameShapes) {
 
 // Returns an I3S file with one triangle and one element, which uses the triangles from firstTriangle to lastTriangle.
 std::string SmallI3s(std::int32_t firstTriangle = 0, std::int32_t lastTriangle = 0) {
-  std::string mesh;
-  Append(mesh, std::array{3, 1});
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(1 + i, 2, 3));
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(0, 0, 1));
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector2(0.25f, 0.25f));
-  for (int i = 0; i < 3; ++i) Append(mesh, std::array<std::uint8_t, 4>{255, 0, 51, 255});
-  Append(mesh, std::int64_t{77});
-  Append(mesh, std::array{firstTriangle, lastTriangle});
-  return mesh;
+  std::string fileBytes;
+  Append(fileBytes, std::array{3, 1});
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(1 + i, 2, 3));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector2(0.25f, 0.25f));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, std::array<std::uint8_t, 4>{255, 0, 51, 255});
+  Append(fileBytes, std::int64_t{77});
+  Append(fileBytes, std::array{firstTriangle, lastTriangle});
+  return fileBytes;
 }
 
 std::string SmallIModel(std::int32_t chunkSize = 168, std::int32_t indexCount = 3, std::int32_t vertexCount = 3,
                         std::int32_t lastIndex = 2) {
-  std::string model;
-  Append(model, chunkSize);
-  Append(model, std::int64_t{-5});
-  Append(model, std::array<std::uint8_t, 4>{0, 0, 255, 255});
-  Append(model, std::array{indexCount, vertexCount});
-  Append(model, std::array{0, 1, lastIndex});
-  for (int i = 0; i < 3; ++i) Append(model, glm::dvec3(1, 2 + i, 3));
-  for (int i = 0; i < 3; ++i) Append(model, Vector3(0, 0, 1));
-  for (int i = 0; i < 3; ++i) Append(model, Vector2(0.25f, 0.75f));
-  return model;
+  std::string fileBytes;
+  Append(fileBytes, chunkSize);
+  Append(fileBytes, std::int64_t{-5});
+  Append(fileBytes, std::array<std::uint8_t, 4>{0, 0, 255, 255});
+  Append(fileBytes, std::array{indexCount, vertexCount});
+  Append(fileBytes, std::array{0, 1, lastIndex});
+  for (int i = 0; i < 3; ++i) Append(fileBytes, glm::dvec3(1, 2 + i, 3));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector2(0.25f, 0.75f));
+  return fileBytes;
 }
 
 std::string SmallGlb(const std::string& json, std::string binaryChunk = std::string(36, '\0')) {
-  std::string model = "glTF";
-  Append(model, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(json.size())});
-  model += "JSON" + json;
-  Append(model, static_cast<std::uint32_t>(binaryChunk.size()));
-  model.append("BIN\0", 4);
-  return model + binaryChunk;
+  std::string fileBytes = "glTF";
+  Append(fileBytes, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(json.size())});
+  fileBytes += "JSON" + json;
+  Append(fileBytes, static_cast<std::uint32_t>(binaryChunk.size()));
+  fileBytes.append("BIN\0", 4);
+  return fileBytes + binaryChunk;
 }
 
 // Returns the JSON of a model with these nodes and one triangle. The other arguments add members to its accessor, its
@@ -175,9 +175,9 @@ std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::
 }
 
 TEST(Formats, ReadsVertexDataOfI3sAndIModel) {
-  BimNodeViewModel plainNode = CreateNode(BimNodeType::I3sMesh);
-  plainNode.Metadata.reset();
-  const auto i3sChunks = Convert(plainNode, SmallI3s());
+  BimNodeViewModel nodeWithoutMetadata = CreateNode(BimNodeType::I3sMesh);
+  nodeWithoutMetadata.Metadata.reset();
+  const auto i3sChunks = ConvertFile(nodeWithoutMetadata, SmallI3s());
   ASSERT_EQ(i3sChunks.size(), 1u);
   EXPECT_EQ(i3sChunks[0][0].ElementId, "77");
   const MeshData& i3sMesh = i3sChunks[0][0].Shape->Data();
@@ -187,9 +187,9 @@ TEST(Formats, ReadsVertexDataOfI3sAndIModel) {
   EXPECT_EQ(i3sMesh.Colours[0], (Colour{1, 0, 0.2f, 1}));
   EXPECT_EQ(i3sMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
   EXPECT_TRUE(i3sChunks[0][0].SubmeshMaterials.empty());
-  EXPECT_TRUE(Convert(plainNode, SmallI3s(0, -1)).empty());  // an element without triangles
+  EXPECT_TRUE(ConvertFile(nodeWithoutMetadata, SmallI3s(0, -1)).empty());  // an element without triangles
 
-  const auto iModelChunks = Convert(CreateNode(BimNodeType::IModel), SmallIModel() + SmallIModel());
+  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), SmallIModel() + SmallIModel());
   ASSERT_EQ(iModelChunks.size(), 2u);
   EXPECT_EQ(iModelChunks[1][0].ElementId, "-5");
   const MeshData& iModelMesh = iModelChunks[1][0].Shape->Data();
@@ -197,17 +197,17 @@ TEST(Formats, ReadsVertexDataOfI3sAndIModel) {
   EXPECT_EQ(Vector2(iModelMesh.Uv0[0]), Vector2(0.25f, 0.75f));
   EXPECT_EQ(iModelMesh.Colours[0], (Colour{0, 0, 1, 0}));
   EXPECT_EQ(iModelMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
-  EXPECT_TRUE(Convert(CreateNode(BimNodeType::IModel), "").empty());
+  EXPECT_TRUE(ConvertFile(CreateNode(BimNodeType::IModel), "").empty());
 }
 
 TEST(Formats, ReadsGlbNodesWithTheirTransformations) {
   std::string binaryChunk;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
   const auto chunks =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
-                                    R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
-                       binaryChunk));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
+                                        R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
+                           binaryChunk));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), 3u);
   const ConvertedMesh &topPart = chunks[0][0], &rotatedPart = chunks[0][1], &plainPart = chunks[0][2];
@@ -293,13 +293,14 @@ TEST(Formats, InvalidFilesAreRefused) {
                 R"("accessors":[{"componentType":5126,"count":3,"type":"VEC3"}],"extensionsRequired":["packed"]})")},
       {"a part that is too far away", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0,"translation":[1e30,0,0]})"))},
   };
-  for (const auto& [problem, type, bytes] : cases) {
-    BimNodeViewModel node = CreateNode(type);
+  for (const auto& [problem, nodeType, fileBytes] : cases) {
+    BimNodeViewModel node = CreateNode(nodeType);
     node.Metadata.reset();
-    EXPECT_THROW(Convert(node, bytes), std::runtime_error) << problem;
+    EXPECT_THROW(ConvertFile(node, fileBytes), std::runtime_error) << problem;
   }
   const char* unknownExtensions = R"(,"extensionsRequired":["KHR_lights_punctual","of tomorrow"])";
-  EXPECT_NO_THROW(Convert(CreateNode(GlbModel), SmallGlb(TriangleJson(R"({"mesh":0})", "", "", unknownExtensions))));
+  EXPECT_NO_THROW(
+      ConvertFile(CreateNode(GlbModel), SmallGlb(TriangleJson(R"({"mesh":0})", "", "", unknownExtensions))));
 }
 
 // Returns a glTF file with one triangle, which has texture coordinates, colours and the given material. Textures 1 and
@@ -327,7 +328,7 @@ std::string TexturedTriangle(const std::string& materialJson, const std::string&
 }
 
 ConvertedMesh ConvertSingleMesh(const std::string& glb) {
-  return Convert(CreateNode(BimNodeType::GlbModel), glb).at(0).at(0);
+  return ConvertFile(CreateNode(BimNodeType::GlbModel), glb).at(0).at(0);
 }
 
 TEST(Formats, ModelIsShownWithoutInvalidTextures) {
@@ -362,25 +363,26 @@ TEST(Formats, TextureTransformsAreApplied) {
         TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
                                 R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
                                 transform)));
-    const auto& coordinates = mesh.Shape->Data().Uv0;
+    const auto& textureCoordinates = mesh.Shape->Data().Uv0;
     const TextureMap &mainMap = mesh.SubmeshMaterials.at(0).Map(TextureMapType::Main),
                      &occlusionMap = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
-    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, coordinates[1]), secondVertexUv), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, coordinates[2]), thirdVertexUv), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(ApplyTextureTransform(occlusionMap, coordinates[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, textureCoordinates[1]), secondVertexUv), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, textureCoordinates[2]), thirdVertexUv), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(ApplyTextureTransform(occlusionMap, textureCoordinates[2]), Vector2(0, 0.5f)), 1e-5f)
+        << transform;
   }
 }
 
 // ---- parts ----
 
 MeshData CreateTriangle(const Vector3& offset = Vector3(0)) {
-  MeshData shape;
+  MeshData triangleMesh;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)})
-    shape.Positions.push_back(vertex + offset);
-  shape.Normals.resize(3, UP);
-  shape.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
-  shape.Indices() = {0, 1, 2};
-  return shape;
+    triangleMesh.Positions.push_back(vertex + offset);
+  triangleMesh.Normals.resize(3, UP);
+  triangleMesh.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
+  triangleMesh.Indices() = {0, 1, 2};
+  return triangleMesh;
 }
 
 // Returns the vertices of all parts in the axes of the file.
@@ -414,13 +416,13 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
   const int positionAccessor = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
             rotationAccessor = writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),
             scaleAccessor = writer.Add(std::vector{Vector3(1), Vector3(2)});
-  const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(Format(
-                  R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
-                  R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
-                  R"("meshes":[{{"primitives":[{{{3}}}]}}])",
-                  positionAccessor, rotationAccessor, scaleAccessor, primitive)));
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          Format(R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
+                 R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
+                 R"("meshes":[{{"primitives":[{{{3}}}]}}])",
+                 positionAccessor, rotationAccessor, scaleAccessor, primitive)));
   ExpectVertices(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
   EXPECT_EQ(chunk[0][1].Shape, chunk[0][2].Shape);
   EXPECT_EQ(chunk[0][2].ElementId, "door");
@@ -428,15 +430,15 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
 
 // Tests a file whose numbers are normalised integers in compressed data. Programs create such files to save space.
 TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
-  MeshData shape = CreateTriangle();
-  shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
+  MeshData triangleMesh = CreateTriangle();
+  triangleMesh.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
   GlbWriter writer(GlbWriter::Compression::Quantized);
-  const std::string primitive = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
-                                R"("meshes":[{"primitives":[{"material":0,)" +
-                                primitive + "}]}]"));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
+                                    R"("meshes":[{"primitives":[{"material":0,)" +
+                                    primitive + "}]}]"));
   ExpectVertices(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
   const MeshData& convertedMesh = chunk[0][0].Shape->Data();
   EXPECT_TRUE(NearlyEqual(convertedMesh.Normals.at(0), UP));
@@ -448,14 +450,14 @@ TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
 // The lamps of a village: each must be at its own position, even far from the origin, and all must share one mesh.
 TEST(Formats, EqualPartsFarFromOriginShareMesh) {
   constexpr int LAMP_COUNT = 200;
-  MeshData shape = CreateTriangle();
-  for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
+  MeshData triangleMesh = CreateTriangle();
+  for (int i = 0; i < 2000; ++i) triangleMesh.Indices().insert(triangleMesh.Indices().end(), {0, 1, 2});
   GlbWriter writer(GlbWriter::Compression::Quantized);
-  const std::string primitive = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   std::vector<std::string> nodes;
   for (int i = 0; i < LAMP_COUNT; ++i)
     nodes.push_back(Format(R"({{"mesh":0,"translation":[{0},0,15000],"scale":[0.01,0.01,0.01]}})", 10 * i));
-  const auto chunk = Convert(
+  const auto chunk = ConvertFile(
       CreateNode(BimNodeType::GlbModel),
       writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), primitive)));
   ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMP_COUNT});
@@ -464,18 +466,18 @@ TEST(Formats, EqualPartsFarFromOriginShareMesh) {
 }
 
 TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
-  MeshData shape = CreateTriangle();
-  for (int i = 0; i < 1000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
+  MeshData triangleMesh = CreateTriangle();
+  for (int i = 0; i < 1000; ++i) triangleMesh.Indices().insert(triangleMesh.Indices().end(), {0, 1, 2});
   GlbWriter writer;
-  const std::string primitive = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   std::vector<std::string> meshes, nodes;
   for (int i = 0; i < 50; ++i) {
     meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", primitive));
     nodes.push_back(Format(R"({{"mesh":{0}}})", i));
   }
   const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
   EXPECT_EQ(chunk.at(0).size(), meshes.size());
 }
 
@@ -483,22 +485,22 @@ TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
 TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
-  const int openDoorTarget = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
-            raisedEdgeTarget = writer.AddSparsePositions(3, {1}, {{0, 4, 0}});
-  const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(Format(
-                  R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
-                  R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
-                  primitive, openDoorTarget, raisedEdgeTarget)));
+  const int openDoorAccessor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
+            raisedEdgeAccessor = writer.AddSparsePositions(3, {1}, {{0, 4, 0}});
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          Format(R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
+                 R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
+                 primitive, openDoorAccessor, raisedEdgeAccessor)));
   ExpectVertices(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
 }
 
 TEST(Formats, BonesMoveVertices) {
   GlbWriter writer;
-  MeshData shape = CreateTriangle();
-  for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
-  const std::string primitive = writer.AddMesh(shape);
+  MeshData triangleMesh = CreateTriangle();
+  for (Vector3& vertex : triangleMesh.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
+  const std::string primitive = writer.AddMesh(triangleMesh);
   const int jointAccessor = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
             weightAccessor =
                 writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
@@ -507,12 +509,12 @@ TEST(Formats, BonesMoveVertices) {
   skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
                           Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
   const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(Format(
-                  R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
-                  R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
-                  R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
-                  bindMatrixAccessor, skinnedPrimitive)));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(Format(
+                      R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
+                      R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
+                      R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
+                      bindMatrixAccessor, skinnedPrimitive)));
   ExpectVertices(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
 }
 
@@ -522,7 +524,7 @@ TEST(Formats, ReadsSparseAccessors) {
   for (const std::uint16_t index : {0, 2}) Append(binaryChunk, index);
   for (const Vector3& newPosition : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binaryChunk, newPosition);
   for (const bool hasBufferView : {true, false}) {
-    const auto chunk = Convert(
+    const auto chunk = ConvertFile(
         CreateNode(BimNodeType::GlbModel),
         SmallGlb(Format(R"({{"nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":0}}}}]}}],)"
                         R"("accessors":[{{{0}"componentType":5126,"count":3,"type":"VEC3","sparse":{{"count":2,)"
@@ -538,13 +540,13 @@ TEST(Formats, ReadsSparseAccessors) {
 TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
   for (const float invalidCoordinate :
        {1e30f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()}) {
-    MeshData shape = CreateTriangle();
-    shape.Positions.emplace_back(invalidCoordinate, 0, 0);
-    shape.Normals.push_back(UP);
-    shape.Uv0.emplace_back(0);
-    shape.Indices() = {0, 1, 2, 0, 1, 3};
+    MeshData triangleMesh = CreateTriangle();
+    triangleMesh.Positions.emplace_back(invalidCoordinate, 0, 0);
+    triangleMesh.Normals.push_back(UP);
+    triangleMesh.Uv0.emplace_back(0);
+    triangleMesh.Indices() = {0, 1, 2, 0, 1, 3};
     GlbWriter writer;
-    const std::string primitive = writer.AddMesh(shape);
+    const std::string primitive = writer.AddMesh(triangleMesh);
     const auto part =
         ConvertSingleMesh(writer.CreateFile(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + primitive + "}]}]"));
     EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << invalidCoordinate;
@@ -557,14 +559,14 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
 TEST(Formats, PartsWithLargeCoordinatesAreExact) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
-  const auto chunk =
-      Convert(CreateNode(BimNodeType::GlbModel),
-              writer.CreateFile(
-                  R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
-                  R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
-                  R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
-                  R"("meshes":[{"primitives":[{)" +
-                  primitive + "}]}]"));
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
+          R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
+          R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
+          R"("meshes":[{"primitives":[{)" +
+          primitive + "}]}]"));
   ExpectVertices(
       chunk[0],
       {{4.125f, 1, 0.375f}, {3.125f, 2, 0.375f}, {3.125f, 1, 1.375f}, {1, 0, -0.3f}, {0, 1, -0.3f}, {0, 0, 0.7f}});
@@ -579,11 +581,11 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
     GlbWriter writer;
     const int positionAccessor =
         writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
-    const auto lines = ConvertSingleMesh(writer.CreateFile(
+    const auto lineMesh = ConvertSingleMesh(writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
                positionAccessor, primitiveMode)));
-    EXPECT_EQ(lines.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
-    EXPECT_EQ(lines.Shape->Data().Indices(), expectedIndices);
+    EXPECT_EQ(lineMesh.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
+    EXPECT_EQ(lineMesh.Shape->Data().Indices(), expectedIndices);
   }
 }
 
@@ -594,8 +596,8 @@ TEST(Formats, MeshUsesCoordinateSetOfMainTexture) {
   SetConsoleLogEnabled(false);
   GlbWriter writer;
   std::string primitive = writer.AddMesh(CreateTriangle());
-  const int secondCoordinateSet = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
-  primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", secondCoordinateSet));
+  const int secondCoordinatesAccessor = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
+  primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", secondCoordinatesAccessor));
   const int imageView = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
   const auto part = ConvertSingleMesh(writer.CreateFile(Format(
       R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{{)"
@@ -612,10 +614,10 @@ TEST(Formats, MeshUsesCoordinateSetOfMainTexture) {
 }
 
 TEST(Formats, UnlitSurfaceIsNotMetallic) {
-  for (const char* extension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
-    const auto mesh = ConvertSingleMesh(
-        TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
-    EXPECT_EQ(mesh.SubmeshMaterials.at(0).Parameters.Metallic, *extension ? 0 : 1);
+  for (const char* materialExtension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
+    const auto mesh = ConvertSingleMesh(TexturedTriangle(
+        Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", materialExtension)));
+    EXPECT_EQ(mesh.SubmeshMaterials.at(0).Parameters.Metallic, *materialExtension ? 0 : 1);
   }
 }
 
@@ -658,11 +660,12 @@ TEST(Formats, MaterialHasTheParametersOfTheFile) {
       R"("doubleSided":true})"));
   BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   const MaterialPtr material = materialsManager.GetMaterialForModel({}, mesh.SubmeshMaterials.at(0));
-  for (const auto& [propertyName, value] :
+  for (const auto& [propertyName, expectedValue] :
        {std::pair("_Metallic", 0.5f), {"_Roughness", 0.25f}, {"_BumpScale", 2.0f}, {"_Cutoff", 0.4f}, {"_CullMode", 0}})
-    EXPECT_TRUE(material->HasProperty(propertyName) && material->GetFloat(propertyName) == value) << propertyName;
-  for (const char* keyword : {"_METALLICGLOSSMAP", "_NORMALMAP", "_EMISSION"})
-    EXPECT_TRUE(material->IsKeywordEnabled(keyword)) << keyword;
+    EXPECT_TRUE(material->HasProperty(propertyName) && material->GetFloat(propertyName) == expectedValue)
+        << propertyName;
+  for (const char* shaderKeyword : {"_METALLICGLOSSMAP", "_NORMALMAP", "_EMISSION"})
+    EXPECT_TRUE(material->IsKeywordEnabled(shaderKeyword)) << shaderKeyword;
   EXPECT_FALSE(material->IsKeywordEnabled("_OCCLUSION"));
   EXPECT_NEAR(material->GetColour("_EmissionColor").R, 1, 1e-5f);
 }
@@ -670,9 +673,10 @@ TEST(Formats, MaterialHasTheParametersOfTheFile) {
 TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
   std::string nestedNodes;
   for (int i = 1; i <= 40; ++i) nestedNodes += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
-  EXPECT_EQ(
-      Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(TriangleJson(nestedNodes + R"({"mesh":0})"))).at(0).size(),
-      41u);
+  EXPECT_EQ(ConvertFile(CreateNode(BimNodeType::GlbModel), SmallGlb(TriangleJson(nestedNodes + R"({"mesh":0})")))
+                .at(0)
+                .size(),
+            41u);
 
   // 48 primitives share 4,000 vertices. Each primitive uses only six of them, and must not copy the others.
   constexpr std::uint32_t VERTEX_COUNT = 4000, PRIMITIVE_COUNT = 48;
@@ -698,7 +702,7 @@ TEST(Formats, TexturesInOtherFilesAreIgnored) {
       R"("images":[{"uri":"file:///sdcard/secret.png"}])";
   std::string modelJson = TriangleJson(R"({"mesh":0})", "", "", rootMembers);
   modelJson.insert(modelJson.find(R"("attributes")"), R"("material":0,)");
-  const auto chunks = Convert(CreateNode(BimNodeType::GlbModel), SmallGlb(modelJson));
+  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), SmallGlb(modelJson));
   EXPECT_EQ(MainTextureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
   SetConsoleLogEnabled(true);
@@ -720,9 +724,9 @@ TEST(Formats, EqualTextureRegionsShareTexture) {
                {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region, with its corners swapped
                {{1, 1, 1, 1}, 1, 1},
                {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
-  for (const auto& [region, width, height] : cases) {
+  for (const auto& [region, expectedWidth, expectedHeight] : cases) {
     const TexturePtr regionTexture = regionTextures.emplace_back(texture.TextureOfRegion(region));
-    EXPECT_EQ(std::pair(regionTexture->Width(), regionTexture->Height()), std::pair(width, height));
+    EXPECT_EQ(std::pair(regionTexture->Width(), regionTexture->Height()), std::pair(expectedWidth, expectedHeight));
   }
   EXPECT_EQ(texture.TextureOfRegion(cases[0].TextureRegion), texture.FullTexture());
   EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion), texture.TextureOfRegion(cases[2].TextureRegion));

@@ -87,9 +87,9 @@ TEST_F(ModelPicturesTest, TexturesAreFreedWithTheirModel) {
   BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   MaterialDescription description;
   std::vector<std::weak_ptr<Texture>> weakTextures;
-  for (TextureMap& map : description.TextureMaps) {
-    map.Texture = CreateTexture(4, 4);
-    weakTextures.push_back(map.Texture);
+  for (TextureMap& textureMap : description.TextureMaps) {
+    textureMap.Texture = CreateTexture(4, 4);
+    weakTextures.push_back(textureMap.Texture);
   }
   EXPECT_EQ(materialsManager.GetMaterialForModel({}, description)->GetTexture("_BumpMap"),
             description.Map(TextureMapType::Bump).Texture);
@@ -117,18 +117,18 @@ class DrawnPicturesTest : public testing::Test {
       boardImage.SetPixel(i % (IMAGE_SIDE / 2), i / (IMAGE_SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
     const std::string primitive = writer.AddMesh(boardMesh);
-    const std::string file = writer.CreateFile(
+    const std::string glbFile = writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
                primitive, materialJson, samplerMembers, writer.AddPicture(EncodePng(boardImage))));
-    const auto parts =
-        GlbModelConverter().CreateConversions({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
+    const auto convertedParts =
+        GlbModelConverter().CreateConversions({}, {std::make_shared<const std::string>(glbFile), nullptr}).at(0)();
 
     BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
     const auto boardObject = SceneObject::Create("sign"), camera = SceneObject::Create("eye");
-    boardObject->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
+    boardObject->Add<MeshRenderer>().SetSharedMesh(convertedParts.at(0).Shape);
     boardObject->Get<MeshRenderer>()->SetSharedMaterial(
-        materialsManager.GetMaterialForModel({}, parts[0].SubmeshMaterials.at(0)));
+        materialsManager.GetMaterialForModel({}, convertedParts[0].SubmeshMaterials.at(0)));
     camera->SetPosition({0, 0, 1});
     camera->SetEuler({0, 180, 0});
     auto& cameraComponent = camera->Add<Camera>();
@@ -136,10 +136,10 @@ class DrawnPicturesTest : public testing::Test {
     cameraComponent.OrthographicHalfHeight = 0.5f;
     Rig.RunFrames();
     DrawFrame({});
-    const Image image = CaptureScreen();
+    const Image drawnImage = CaptureScreen();
     DestroyNow(boardObject);
     DestroyNow(camera);
-    return image;
+    return drawnImage;
   }
 
   TestRig Rig;
@@ -167,11 +167,11 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
       {"", R"("rotation":1.5707963)", "111000111000111000000000000000000000"},
   };
   for (const auto& [samplerMembers, transform, expectedRedFields] : cases) {
-    const Image image = DrawBoard(TextureMaterialJson(transform), samplerMembers);
+    const Image drawnImage = DrawBoard(TextureMaterialJson(transform), samplerMembers);
     std::string redFields;
     for (int row = 5; row >= 0; --row)
       for (int column = 0; column < 6; ++column) {
-        const Colour colour = image.PixelAt(25 + 50 * column, 25 + 50 * row);
+        const Colour colour = drawnImage.PixelAt(25 + 50 * column, 25 + 50 * row);
         redFields += colour.R > colour.B ? '1' : '0';
       }
     EXPECT_EQ(redFields, expectedRedFields) << samplerMembers << transform;
@@ -180,20 +180,20 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
 
 // Each part has its own renderer. Parts with the same texture and material must be drawn in one call.
 TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
-  const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
-  const auto parts = GlbModelConverter().CreateConversions({}, {file, nullptr}).at(0)();
+  const auto glbFile = std::make_shared<const std::string>(DemoBuilding(6).Glb());
+  const auto convertedParts = GlbModelConverter().CreateConversions({}, {glbFile, nullptr}).at(0)();
   ModelTextures modelTextures;
-  const auto isReady = [&](const ConvertedMesh& part) {
+  const auto isTextureReady = [&](const ConvertedMesh& part) {
     return modelTextures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Texture);
   };
   ASSERT_TRUE(Rig.RunUntil([&] {
     modelTextures.PrepareNextTextures();
-    return std::ranges::count_if(parts, isReady) == std::ssize(parts);
+    return std::ranges::count_if(convertedParts, isTextureReady) == std::ssize(convertedParts);
   }));
 
   BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
   const auto buildingObject = SceneObject::Create("hall"), camera = SceneObject::Create("eye");
-  for (const ConvertedMesh& part : parts) {
+  for (const ConvertedMesh& part : convertedParts) {
     auto& renderer = SceneObject::Create(part.ElementId, buildingObject.Get())->Add<MeshRenderer>();
     renderer.SetSharedMesh(part.Shape);
     renderer.SetSharedMaterial(materialsManager.GetMaterialForModel({}, part.SubmeshMaterials[0]));
@@ -211,7 +211,7 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
   // At most one draw call for each glass part, and one for each other material: tiles, bricks, wood and steel.
-  EXPECT_LE(countDrawCalls(), std::ranges::count_if(parts, isGlass) + 4);
+  EXPECT_LE(countDrawCalls(), std::ranges::count_if(convertedParts, isGlass) + 4);
 }
 
 }  // namespace

@@ -24,27 +24,28 @@ TEST_F(ModelsClientTest, RequestsSourcesNodesAndElements) {
   EXPECT_FALSE(WaitUntilDone(Client.GetBimSourcesListAsync("acme", "north")).Result().empty());
   EXPECT_EQ(LastRequestTarget(), "/api/bim/acme/teams/north/sources?api-version=14.3");
 
-  const Guid layer = Company->Layers.front().Id, otherLayer = Company->Layers.back().Id;
+  const Guid sceneLayer = Company->Layers.front().Id, otherLayer = Company->Layers.back().Id;
   const auto nodes =
-      WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {layer, otherLayer})).Result();
+      WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {sceneLayer, otherLayer}))
+          .Result();
   EXPECT_EQ(LastRequestTarget(), Format("/api/bim/acme/teams/north/sources/models/nodes?api-version=14.3&latitude={0}"
                                         "&longitude={1}&radiusInMeters=120&sceneLayers={2}&sceneLayers={3}",
-                                        Site.Latitude, Site.Longitude, layer, otherLayer));
+                                        Site.Latitude, Site.Longitude, sceneLayer, otherLayer));
   ASSERT_EQ(nodes.size(), 1u);
-  const std::string id = nodes[0].CompositeId;
+  const std::string nodeId = nodes[0].CompositeId;
   EXPECT_EQ(nodes[0].Type, BimNodeType::GlbModel);
-  EXPECT_EQ(nodes[0].LayerGroup, layer);
-  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(id).Third, "pavilion");
+  EXPECT_EQ(nodes[0].LayerGroup, sceneLayer);
+  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(nodeId).Third, "pavilion");
 
-  const auto knownElement = Run(Client.GetElementData("acme", "north", id, "house")).Result();
+  const auto knownElement = Run(Client.GetElementData("acme", "north", nodeId, "house")).Result();
   EXPECT_EQ(knownElement.Attributes.at(0), (std::pair<std::string, std::string>("Name", "Pavilion")));
-  const auto unknownElement = Run(Client.GetElementData("acme", "north", id, "a/b c")).Result();
+  const auto unknownElement = Run(Client.GetElementData("acme", "north", nodeId, "a/b c")).Result();
   EXPECT_EQ(LastRequestTarget(),
-            "/api/bim/acme/teams/north/nodes/" + PercentEncode(id) + "/elements/a%2Fb%20c?api-version=14.3");
+            "/api/bim/acme/teams/north/nodes/" + PercentEncode(nodeId) + "/elements/a%2Fb%20c?api-version=14.3");
   EXPECT_EQ(unknownElement.Id, "a/b c");
   EXPECT_TRUE(unknownElement.Attributes.empty());
   Server.AddFault({.Path = "/elements/", .Status = 500, .Times = 1});
-  EXPECT_TRUE(Run(Client.GetElementData("acme", "north", id, "404")).IsFaulted());
+  EXPECT_TRUE(Run(Client.GetElementData("acme", "north", nodeId, "404")).IsFaulted());
 
   EXPECT_EQ(ExceptionMessageOf([&] {
               WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 1, {})).Result();
@@ -61,25 +62,26 @@ TEST_F(ModelsClientTest, SplitsRequestsForManyLayers) {
   std::size_t requestedLayerCount = 0;
   for (const DemoServer::Request& request : Server.Requests()) {
     EXPECT_LT(request.Target.size(), 2048u);
-    const std::string& target = request.Target;
-    for (auto position = target.find("sceneLayers="); position != std::string::npos;
-         position = target.find("sceneLayers=", position + 1))
+    const std::string& requestTarget = request.Target;
+    for (auto matchPosition = requestTarget.find("sceneLayers="); matchPosition != std::string::npos;
+         matchPosition = requestTarget.find("sceneLayers=", matchPosition + 1))
       ++requestedLayerCount;
   }
   EXPECT_EQ(requestedLayerCount, 400u);
 }
 
 TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
-  const Guid layer = Company->Layers.front().Id;
-  const std::string id = WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {layer}))
-                             .Result()
-                             .at(0)
-                             .CompositeId;
+  const Guid sceneLayer = Company->Layers.front().Id;
+  const std::string nodeId =
+      WaitUntilDone(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {sceneLayer}))
+          .Result()
+          .at(0)
+          .CompositeId;
   std::vector<float> reportedRatios;
   const auto downloadMesh = [&](std::stop_token stop = {}) {
     reportedRatios.clear();
     return Client.GetNodeResourceAsync(
-        "acme", "north", id, BimNodeResourceType::Mesh,
+        "acme", "north", nodeId, BimNodeResourceType::Mesh,
         [&](const std::string&, float ratio) {
           EXPECT_TRUE(IsMainThread());
           reportedRatios.push_back(ratio);
@@ -129,10 +131,10 @@ TEST(ModelRecords, ReadsNodeMetadataAndIds) {
   }
   EXPECT_THROW(FromJson<BimNodeMetadataViewModel>(R"({"NodeType":2,"CullMode":3})").GetCullType(), std::out_of_range);
 
-  const std::string source = Guid::New().Text();
-  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(source + "|a|b|c|d").Fourth, "c");
-  EXPECT_EQ(ExceptionMessageOf([&] { BimNodeViewModel::ParseCompositeId(source + "||b|c"); }),
-            "Can't parse node composite id " + source + "||b|c");
+  const std::string sourceId = Guid::New().Text();
+  EXPECT_EQ(BimNodeViewModel::ParseCompositeId(sourceId + "|a|b|c|d").Fourth, "c");
+  EXPECT_EQ(ExceptionMessageOf([&] { BimNodeViewModel::ParseCompositeId(sourceId + "||b|c"); }),
+            "Can't parse node composite id " + sourceId + "||b|c");
   EXPECT_EQ(ExceptionMessageOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
 }
 
@@ -142,26 +144,26 @@ TEST(ModelProgress, CompletesWhenAllNodesHaveEnded) {
     for (std::size_t i = 0; i < ids.size(); ++i) createdNodes[i].CompositeId = ids[i];
     return createdNodes;
   };
-  const auto hub = std::make_shared<MessageHub>();
-  BimDataProgressTracker loadTracker(hub);
+  const auto messageHub = std::make_shared<MessageHub>();
+  BimDataProgressTracker loadTracker(messageHub);
   std::vector<float> reportedRatios;
-  std::string events;
+  std::string receivedEvents;
   const auto progressSubscription =
       loadTracker.OnProgressChanged.Subscribe([&](float ratio) { reportedRatios.push_back(ratio); });
-  const auto completedSubscription = loadTracker.OnCompleted.Subscribe([&] { events += "completed "; });
+  const auto completedSubscription = loadTracker.OnCompleted.Subscribe([&] { receivedEvents += "completed "; });
 
   const auto firstTracker = loadTracker.CreateSourceTracker({.Slug = "a"}, createNodes({"1", "2"}));
-  const auto issueSubscription = firstTracker->OnIssueOccured.Subscribe([&] { events += "issue "; });
-  hub->Publish(BimNodeChunksCountCalculatedMessage{"1", 4});
+  const auto issueSubscription = firstTracker->OnIssueOccured.Subscribe([&] { receivedEvents += "issue "; });
+  messageHub->Publish(BimNodeChunksCountCalculatedMessage{"1", 4});
   firstTracker->TrackNodeLoadProgress("1", 0.5f);
-  hub->Publish(BimNodeChunkRenderedMessage{"1"});
-  hub->Publish(BimNodeChunkRenderedMessage{"of another source"});
+  messageHub->Publish(BimNodeChunkRenderedMessage{"1"});
+  messageHub->Publish(BimNodeChunkRenderedMessage{"of another source"});
   EXPECT_FLOAT_EQ(firstTracker->LoadProgress(), 0.25f);
   EXPECT_FLOAT_EQ(firstTracker->RenderProgress(), 0.125f);
-  hub->Publish(BimNodeEndedMessage{"1", true});
+  messageHub->Publish(BimNodeEndedMessage{"1", true});
   firstTracker->ForceComplete("2");
   EXPECT_TRUE(firstTracker->IsLoadCompleted() && firstTracker->IsRenderCompleted());
-  EXPECT_EQ(events, "issue ");  // the load is not complete, as other sources may still respond
+  EXPECT_EQ(receivedEvents, "issue ");  // the load is not complete, as other sources may still respond
 
   const auto secondTracker = loadTracker.CreateSourceTracker({.Slug = "b"}, createNodes({"3"}));
   const auto thirdTracker = loadTracker.CreateSourceTracker({.Slug = "c"}, createNodes({"4"}));
@@ -173,9 +175,9 @@ TEST(ModelProgress, CompletesWhenAllNodesHaveEnded) {
   thirdTracker->ForceComplete("4");
   EXPECT_EQ(reportedRatios.back(), 1);
   loadTracker.CancelLoad();
-  EXPECT_EQ(events, "issue completed ");
+  EXPECT_EQ(receivedEvents, "issue completed ");
 
-  BimDataProgressTracker emptyLoadTracker(hub);
+  BimDataProgressTracker emptyLoadTracker(messageHub);
   emptyLoadTracker.CompleteSetup();
   EXPECT_TRUE(emptyLoadTracker.IsCompleted());
 }
@@ -193,11 +195,11 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
   EXPECT_FALSE(plainMaterial->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
   EXPECT_EQ(redMaterial->CurrentRenderState().CulledSide, 1);
 
-  for (const auto& [type, shadingName] : EnumEntries<SurfaceShadingType>()) {
-    materialsManager.ChangeShadingMode(type);
+  for (const auto& [shadingType, shadingName] : EnumEntries<SurfaceShadingType>()) {
+    materialsManager.ChangeShadingMode(shadingType);
     const MaterialPtr greenMaterial = materialsManager.GetMaterialForModel(node, {{0, 1, 0, 1}});
     EXPECT_EQ(plainMaterial->Shader(), greenMaterial->Shader());
-    if (type == SurfaceShadingType::Grid) {
+    if (shadingType == SurfaceShadingType::Grid) {
       EXPECT_NE(plainMaterial->GetTexture("_PatternTexture"), nullptr);
       EXPECT_EQ(plainMaterial->GetTexture("_PatternTexture"), greenMaterial->GetTexture("_PatternTexture"));
     }

@@ -36,7 +36,7 @@ void AddLines(SceneObject& parent, const std::vector<MapLine>& lines, const Mate
 void BaseLineGraphic::Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material) {
   _lines = std::move(lines);
   if (material) {
-    _texture = material->MainTexture();
+    _lineTexture = material->MainTexture();
     SetTint(material->MainColour());
   }
   auto& scaleController = *Object().Get<ScaleController>();
@@ -54,15 +54,16 @@ void BaseLineGraphic::Build(const Vector3& scale) {
     const auto triangles = LineBuildUtils::CreateLineTriangles(line.size(), static_cast<std::uint32_t>(indices.size()));
     float lineLength = 0;
     const auto textureCoordinates = LineBuildUtils::CreateLineUvs(corners.size(), line, lineLength);
-    const float textureRepeats = _texture ? lineLength / (2 * static_cast<float>(_texture->Height())) / scale.x : 1;
+    const float textureRepeats =
+        _lineTexture ? lineLength / (2 * static_cast<float>(_lineTexture->Height())) / scale.x : 1;
     for (std::size_t i = 0; i < corners.size(); ++i)
       vertices.push_back({corners[i], {textureCoordinates[i].x, textureCoordinates[i].y * textureRepeats}, WHITE});
     indices.insert(indices.end(), triangles.begin(), triangles.end());
   }
-  SetTriangles(std::move(vertices), std::move(indices), _texture);
+  SetTriangles(std::move(vertices), std::move(indices), _lineTexture);
 }
 
-float BaseLineGraphic::DistanceTo(const Vector2& localPoint) const {
+float BaseLineGraphic::DistanceFromLines(const Vector2& localPoint) const {
   const Vector3 point(localPoint, 0);
   float leastDistance = std::numeric_limits<float>::max();
   for (const auto& line : _lines)
@@ -73,7 +74,7 @@ float BaseLineGraphic::DistanceTo(const Vector2& localPoint) const {
 }
 
 bool LineGraphic::IsHitAt(const Vector2& localPoint) const {
-  return LineTexture() ? DistanceTo(localPoint) <= HalfBandWidth() * 0.5f : Graphic::IsHitAt(localPoint);
+  return LineTexture() ? DistanceFromLines(localPoint) <= HalfBandWidth() * 0.5f : Graphic::IsHitAt(localPoint);
 }
 
 bool MultiPointsLineGraphic::IsHitAt(const Vector2& localPoint) const {
@@ -82,7 +83,7 @@ bool MultiPointsLineGraphic::IsHitAt(const Vector2& localPoint) const {
       std::max(drawnHalfWidth, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * LineScale();
   const Rectangle bounds = RectOf(Object()).LocalRectangle();
   return Rectangle{bounds.Minimum - maxTouchDistance, bounds.Maximum + maxTouchDistance}.Contains(localPoint) &&
-         DistanceTo(localPoint) <= maxTouchDistance;
+         DistanceFromLines(localPoint) <= maxTouchDistance;
 }
 
 SceneObject& CanvasMesh::CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,

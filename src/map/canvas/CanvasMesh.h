@@ -21,15 +21,15 @@ class BaseLineGraphic : public MeshGraphic {
  protected:
   virtual float HalfBandWidth() const = 0;  // LineScale() converts this width to map units
   const std::vector<std::vector<Vector3>>& Lines() const { return _lines; }
-  const TexturePtr& LineTexture() const { return _texture; }
+  const TexturePtr& LineTexture() const { return _lineTexture; }
   float LineScale() const;  // map units per unit of HalfBandWidth()
-  float DistanceTo(const Vector2& localPoint) const;
+  float DistanceFromLines(const Vector2& localPoint) const;
 
  private:
   void Build(const Vector3& scale);
 
   std::vector<std::vector<Vector3>> _lines;
-  TexturePtr _texture;
+  TexturePtr _lineTexture;
 };
 
 // The graphic of one line. Needs a texture: without one, the line is invisible, and any touch in its rectangle is a
@@ -48,7 +48,7 @@ class MultiPointsLineGraphic : public BaseLineGraphic {
   static constexpr float DEFAULT_LINE_WIDTH = 8;  // HalfBandWidth() of lines without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
   bool IsHitAt(const Vector2& localPoint) const override;
-  using BaseLineGraphic::DistanceTo;
+  using BaseLineGraphic::DistanceFromLines;
 
  protected:
   float HalfBandWidth() const override {

@@ -14,18 +14,19 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name) {
     disc.IsHittable = false;
     return disc.Object();
   };
-  SceneObject& dot = addDisc(parent, std::move(name), WHITE);
-  RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
-  dot.Add<AvoidedByToasts>();
-  RectOf(addDisc(dot, "Inside", USER_MARKER_COLOUR)).FillParent(BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH);
-  return dot;
+  SceneObject& userDot = addDisc(parent, std::move(name), WHITE);
+  RectOf(userDot).SetSizeDelta(Vector2(DIAMETER));
+  userDot.Add<AvoidedByToasts>();
+  RectOf(addDisc(userDot, "Inside", USER_MARKER_COLOUR))
+      .FillParent(BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH);
+  return userDot;
 }
 
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour) {
-  auto& graphic = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();
-  graphic.IsHittable = false;
-  graphic.SetTint(colour);
+  auto& strokesGraphic = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();
+  strokesGraphic.IsHittable = false;
+  strokesGraphic.SetTint(colour);
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
   for (const MapLine& stroke : strokes) {
@@ -37,8 +38,8 @@ MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector
       vertices.push_back({corner, {}, WHITE});
     indices.insert(indices.end(), triangles.begin(), triangles.end());
   }
-  graphic.SetTriangles(std::move(vertices), std::move(indices));
-  return graphic;
+  strokesGraphic.SetTriangles(std::move(vertices), std::move(indices));
+  return strokesGraphic;
 }
 
 MapLine Arc(const Vector2& centre, float radius, float fromDegrees, float toDegrees) {

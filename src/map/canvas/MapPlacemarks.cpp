@@ -34,10 +34,10 @@ SceneObject& AddDiscMarker(SceneObject& parent, Colour colour) {
 }
 
 SceneObject& AddSymbolMarker(SceneObject& parent, const TexturePtr& symbol) {
-  auto& image = AddRectangle(parent, "Point").Add<MarkerGraphic>();
-  image.SetTexture(symbol);
-  RectOf(image.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
-  return image.Object();
+  auto& symbolImage = AddRectangle(parent, "Point").Add<MarkerGraphic>();
+  symbolImage.SetTexture(symbol);
+  RectOf(symbolImage.Object()).SetSizeDelta({symbol->Width(), symbol->Height()});
+  return symbolImage.Object();
 }
 
 }  // namespace
@@ -83,15 +83,15 @@ SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colou
 std::vector<MapLine> ClipLineToTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
                                     const IMapPositionController& map) {
   const GeoBoundingBox tileBox(tile.SouthWest(), tile.NorthEast());
-  std::vector<MapLine> lines;
-  for (const auto& geometry : line.GetLineGeometry()) {
-    GeoBoundingBox::Coordinates points;
-    for (const PointGeometry& point : geometry->Points) points.emplace_back(point.Latitude, point.Longitude);
-    for (const auto& part : tileBox.GetLineSegments(points))
-      for (lines.emplace_back(); const GeoCoordinate& point : part)
-        lines.back().push_back(map.GeoToLocalCoordinates(point));
+  std::vector<MapLine> linesInTile;
+  for (const auto& lineGeometry : line.GetLineGeometry()) {
+    GeoBoundingBox::Coordinates linePoints;
+    for (const PointGeometry& point : lineGeometry->Points) linePoints.emplace_back(point.Latitude, point.Longitude);
+    for (const auto& linePart : tileBox.GetLineSegments(linePoints))
+      for (linesInTile.emplace_back(); const GeoCoordinate& point : linePart)
+        linesInTile.back().push_back(map.GeoToLocalCoordinates(point));
   }
-  return lines;
+  return linesInTile;
 }
 
 }  // namespace plom

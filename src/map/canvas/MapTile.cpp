@@ -35,27 +35,27 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
   RectOf(Object()).SetSizeDelta(ToVector2(_mercatorBounds.Size));
   Object().SetLocalPosition(Vector3(ToVector2(_mercatorBounds.Center - GetMercatorBounds(centerTileId).Center), 0));
   if (!_mapPlacemarksProvider) return;
-  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::EndPauseIfLayersAdded);
+  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::OnActiveLayersChanged);
   LoadPlacemarks();
 }
 
 void MapTile::LoadPlacemarks() {
   if (!_mapPlacemarksProvider || _placemarksRoutine.IsRunning() || _placemarksRetryWait.IsRunning()) return;
   if (_mapPlacemarksProvider->Searches.IsBusy()) return;
-  if (_arePlacemarksLoaded && !IsOutOfDate()) return;
+  if (_arePlacemarksLoaded && !ArePlacemarksOutOfDate()) return;
   _hasRequestedPlacemarks = true;
-  _placemarksRoutine = StartRoutine(CreatePlacemarksAndPause());
+  _placemarksRoutine = StartRoutine(TryCreatePlacemarks());
 }
 
-Routine MapTile::CreatePlacemarksAndPause() {
-  const SceneLayersOptions layersOptions = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
-  const auto placemarkCreation = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, layersOptions));
+Routine MapTile::TryCreatePlacemarks() {
+  const SceneLayersOptions sceneLayersOptions = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const auto placemarkCreation = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, sceneLayersOptions));
   co_yield placemarkCreation.Run();
   _arePlacemarksLoaded |= !placemarkCreation.IsFaulted();
   if (placemarkCreation.IsFaulted()) {
     _log->LogException(placemarkCreation.Exception());
   } else if (!_mapPlacemarksProvider->MayTileLackPlacemarks(_tileId,
-                                                            layersOptions.ActiveSceneLayers(LayersGroup::All))) {
+                                                            sceneLayersOptions.ActiveSceneLayers(LayersGroup::All))) {
     _placemarksRetryDelay.Reset();
     co_return;
   }
@@ -63,15 +63,15 @@ Routine MapTile::CreatePlacemarksAndPause() {
 }
 
 // Ends the pause after a failure if the user activates a layer, so that this layer is loaded at once.
-void MapTile::EndPauseIfLayersAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+void MapTile::OnActiveLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
                                     const std::vector<Guid>&) {
   if (added.empty()) return;
   _placemarksRetryWait.Stop();
   _placemarksRetryDelay.Reset();
 }
 
-void MapTile::StopRequests() {
-  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsInProgress(_tileId)) _placemarksRoutine.Stop();
+void MapTile::StopPlacemarkRequests() {
+  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsSearchInProgress(_tileId)) _placemarksRoutine.Stop();
 }
 
 void MapTile::ClearPlacemarks() {

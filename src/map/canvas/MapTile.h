@@ -22,7 +22,7 @@ class MapTile : public Component {
   static double GetResolutionFromZoom(int zoom);  // metres per virtual pixel
   // Converts a position from virtual pixels, counted from the world's north-west corner, to web-Mercator metres.
   static Vector2d VirtualToRealSize(const Vector2d& virtualSize, int zoom);
-  static double WidthAtZoom(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
+  static double TileWidthAtZoom(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
 
   // The map's origin is the centre of centerTileId. If mapPlacemarksProvider is null, this MapTile has no placemarks.
   void Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
@@ -33,21 +33,23 @@ class MapTile : public Component {
   // Loads placemarks that are missing or out of date. Does nothing while this tile is loading, while too many other
   // tiles are, or during the pause after a failure or an incomplete response.
   void LoadPlacemarks();
-  void StopRequests();  // call it for a tile out of view; placemarks that were received are still drawn
-  bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsTileOutOfDate(_tileId); }
+  void StopPlacemarkRequests();  // call it for a tile out of view; placemarks that were received are still drawn
+  bool ArePlacemarksOutOfDate() const {
+    return _mapPlacemarksProvider && _mapPlacemarksProvider->IsTileOutOfDate(_tileId);
+  }
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _arePlacemarksLoaded; }
 
-  // TileProvider calls OnImageFailed() when the download of the tile's picture has failed, and retries when
-  // CanRequestImage() returns true.
-  void OnImageFailed() { _pictureRetryWait = StartRoutine(_pictureRetryDelay.Wait()); }
-  bool CanRequestImage() const { return !_pictureRetryWait.IsRunning(); }
+  // TileProvider calls OnPictureFailed() when the download of the tile's picture has failed, and retries when
+  // CanRequestPicture() returns true.
+  void OnPictureFailed() { _pictureRetryWait = StartRoutine(_pictureRetryDelay.Wait()); }
+  bool CanRequestPicture() const { return !_pictureRetryWait.IsRunning(); }
 
   void OnDestroyed() override { ClearPlacemarks(); }
 
  private:
-  Routine CreatePlacemarksAndPause();
-  void EndPauseIfLayersAdded(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
+  Routine TryCreatePlacemarks();  // after a failure or an incomplete response, starts the pause before the next try
+  void OnActiveLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                              const std::vector<Guid>& removed);
 
   const LogPtr _log;

@@ -7,11 +7,11 @@
 namespace plom {
 namespace {
 
-constexpr float SHARE_LEFT_AFTER_SECOND = 1e-5f;
+constexpr float REMAINING_PATH_AFTER_SECOND = 1e-5f;
 constexpr float SAME_VALUE_TOLERANCE = 1e-5f;
 
 // Returns the target. For coordinates that other code has changed since the last step, returns the current values.
-Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& afterLastStep) {
+Vector3 MergeOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& afterLastStep) {
   return glm::mix(target, current, glm::greaterThan(glm::abs(current - afterLastStep), Vector3(SAME_VALUE_TOLERANCE)));
 }
 
@@ -24,13 +24,13 @@ float DegreesBetween(const Quaternion& a, const Quaternion& b) {
 void MapTransformer::OnEnabled() {
   _gesture = Object().Get<TransformGesture>();
   if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::HandleGestureState);
-  TouchFrameFinished().AddListener(this, &MapTransformer::UpdateSmoothing);
+  TouchFrameFinished().AddListener(this, &MapTransformer::ContinueSmoothMovement);
   StopMoving();
 }
 
 void MapTransformer::OnDisabled() {
   if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::HandleGestureState);
-  TouchFrameFinished().RemoveListener(this, &MapTransformer::UpdateSmoothing);
+  TouchFrameFinished().RemoveListener(this, &MapTransformer::ContinueSmoothMovement);
   StopMoving();
 }
 
@@ -55,20 +55,20 @@ MapTransformer::Pose MapTransformer::CurrentPose() const {
 void MapTransformer::StartManualMovement() {
   _state = TransformerState::Manual;
   _targetPose = _poseAfterLastStep = CurrentPose();
-  _changedParts = 0;
+  _changedPoseParts = 0;
 }
 
-float MapTransformer::UnitsPerPixel() const {
+float MapTransformer::CanvasUnitsPerPixel() const {
   const Canvas* canvas = CanvasOf(Object());
   return canvas ? 1 / canvas->ScaleFactor() : 1;
 }
 
 Vector3 MapTransformer::GestureTranslation(const TransformGesture& gesture) const {
-  return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
+  return Vector3(gesture.DeltaPixels * CanvasUnitsPerPixel(), 0);
 }
 
 Vector3 MapTransformer::OffsetFromZoomCentre(const Vector2& pixel) const {
-  return Vector3((pixel - Vector2(ScalingTransform->Position())) * UnitsPerPixel(), 0);
+  return Vector3((pixel - Vector2(ScalingTransform->Position())) * CanvasUnitsPerPixel(), 0);
 }
 
 float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
@@ -78,10 +78,10 @@ float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
 void MapTransformer::FollowGesture() {
   if (_state != TransformerState::Manual) StartManualMovement();
   _isPinchGesture |= _gesture->Pointers().size() > 1;
-  _changedParts |= ApplyGesture(*_gesture, _targetPose);
+  _changedPoseParts |= ApplyGesture(*_gesture, _targetPose);
   if (EnableSmoothing) return;
-  ApplyTargetPose(_changedParts);
-  _changedParts = 0;
+  ApplyTargetPose(_changedPoseParts);
+  _changedPoseParts = 0;
 }
 
 void MapTransformer::ApplyTargetPose(int parts) {
@@ -96,49 +96,51 @@ void MapTransformer::SetScale(const Vector3& scale) {
 
 void MapTransformer::StartAutomaticMovement() {
   _state = TransformerState::Automatic;
-  if (!EnableSmoothing || _changedParts == 0) StopMoving();
+  if (!EnableSmoothing || _changedPoseParts == 0) StopMoving();
 }
 
 void MapTransformer::StopMoving() {
-  if (_state == TransformerState::Automatic && EnableSmoothing) ApplyTargetPose(_changedParts);
+  if (_state == TransformerState::Automatic && EnableSmoothing) ApplyTargetPose(_changedPoseParts);
   _state = TransformerState::Idle;
-  _changedParts = 0;
+  _changedPoseParts = 0;
 }
 
-void MapTransformer::UpdateSmoothing() {
+void MapTransformer::ContinueSmoothMovement() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
-  const float shareLeftAfterSecond = std::clamp(SmoothingFactor * SHARE_LEFT_AFTER_SECOND, 0.0f, 1.0f);
-  const float shareOfPath = 1 - std::pow(shareLeftAfterSecond, static_cast<float>(CurrentClock().FrameDelta()));
+  const float remainingPathAfterSecond = std::clamp(SmoothingFactor * REMAINING_PATH_AFTER_SECOND, 0.0f, 1.0f);
+  const float shareOfRemainingPath =
+      1 - std::pow(remainingPathAfterSecond, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
     const Pose currentPose = CurrentPose();
-    if (_changedParts & SCALE)
-      _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, currentPose.Scale, _poseAfterLastStep.Scale);
-    if (_changedParts & POSITION)
+    if (_changedPoseParts & SCALE)
+      _targetPose.Scale = MergeOutsideChanges(_targetPose.Scale, currentPose.Scale, _poseAfterLastStep.Scale);
+    if (_changedPoseParts & POSITION)
       _targetPose.Position =
-          WithOutsideChanges(_targetPose.Position, currentPose.Position, _poseAfterLastStep.Position);
-    if (_changedParts & ROTATION &&
+          MergeOutsideChanges(_targetPose.Position, currentPose.Position, _poseAfterLastStep.Position);
+    if (_changedPoseParts & ROTATION &&
         DegreesBetween(currentPose.Rotation, _poseAfterLastStep.Rotation) > RotationThreshold)
       _targetPose.Rotation = currentPose.Rotation;
   }
-  const bool isMoving = MoveTowards(_targetPose, shareOfPath);
+  const bool isMoving = MoveTowards(_targetPose, shareOfRemainingPath);
   if (_state == TransformerState::Automatic && !isMoving) StopMoving();
 }
 
 // Moves the map a step towards the target. Returns false when the map is close enough to the target.
-bool MapTransformer::MoveTowards(const Pose& target, float shareOfPath) {
+bool MapTransformer::MoveTowards(const Pose& target, float shareOfRemainingPath) {
   bool isMoving = false;
-  if (_changedParts & SCALE) {
-    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfPath));
+  if (_changedPoseParts & SCALE) {
+    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfRemainingPath));
     isMoving |=
         IsScaleAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
-  if (_changedParts & ROTATION) {
-    RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfPath));
+  if (_changedPoseParts & ROTATION) {
+    RotationTransform->SetLocalRotation(
+        glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfRemainingPath));
     isMoving |= DegreesBetween(target.Rotation, RotationTransform->LocalRotation()) > RotationThreshold;
   }
-  if (_changedParts & POSITION) {
+  if (_changedPoseParts & POSITION) {
     TranslationTransform->SetLocalPosition(
-        glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfPath));
+        glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfRemainingPath));
     isMoving |= glm::distance(target.Position, TranslationTransform->LocalPosition()) > PositionThreshold;
   }
   _poseAfterLastStep = CurrentPose();

@@ -52,18 +52,18 @@ class MapTransformer : public Component {
   void FollowGesture();
   void StartAutomaticMovement();
   void StopMoving();  // if the gesture has ended, first moves the map to its target
-  void UpdateSmoothing();
-  bool MoveTowards(const Pose& target, float shareOfPath);
+  void ContinueSmoothMovement();
+  bool MoveTowards(const Pose& target, float shareOfRemainingPath);
   Pose CurrentPose() const;
   void ApplyTargetPose(int parts);
   void SetScale(const Vector3& scale);
   bool IsScaleAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
-  float UnitsPerPixel() const;
+  float CanvasUnitsPerPixel() const;
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
   bool _isPinchGesture = false;
-  int _changedParts = 0;  // flags of the parts of the pose that are still moving to the target
+  int _changedPoseParts = 0;  // flags of the parts of the pose that are still moving to the target
   Pose _targetPose, _poseAfterLastStep;
 };
 

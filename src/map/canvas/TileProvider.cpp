@@ -28,9 +28,9 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
 }
 
 // Returns X and Y of the tile that contains the given tile at a lower zoom level, or at the same level.
-std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
-  const int levelDifference = tile.Zoom() - zoom;
-  return {tile.X() >> levelDifference, tile.Y() >> levelDifference};
+std::pair<int, int> ParentTileAtZoom(const TileId& tile, int zoom) {
+  const int zoomDifference = tile.Zoom() - zoom;
+  return {tile.X() >> zoomDifference, tile.Y() >> zoomDifference};
 }
 
 }  // namespace
@@ -69,8 +69,8 @@ void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<
 
 std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
   std::vector<Ref<MapTile>> tiles;
-  for (const auto& [id, tile] : _tilesHq)
-    if (id.Zoom() == _currentZoom && tile.Object) tiles.push_back(tile.Object);
+  for (const auto& [tileId, tile] : _tilesHq)
+    if (tileId.Zoom() == _currentZoom && tile.Object) tiles.push_back(tile.Object);
   return tiles;
 }
 
@@ -131,12 +131,12 @@ Vector2d TileProvider::MercatorViewCentre() const {
 
 bool TileProvider::IsTileInView(const Vector2& halfViewSize, const TileId& tile) const {
   const auto [screenRight, screenUp] = ScreenAxesOnMap();
-  const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
-  const Vector2 tileOffset = ToVector2(bounds.Center - MercatorViewCentre());
+  const PlaneBounds tileBounds = MapTile::GetMercatorBounds(tile);
+  const Vector2 tileOffsetFromCentre = ToVector2(tileBounds.Center - MercatorViewCentre());
   const float halfTileExtent =
-      static_cast<float>(bounds.Size.x / 2) * (std::abs(screenRight.x) + std::abs(screenRight.y));
-  return std::abs(glm::dot(tileOffset, screenRight)) <= halfViewSize.x + halfTileExtent &&
-         std::abs(glm::dot(tileOffset, screenUp)) <= halfViewSize.y + halfTileExtent;
+      static_cast<float>(tileBounds.Size.x / 2) * (std::abs(screenRight.x) + std::abs(screenRight.y));
+  return std::abs(glm::dot(tileOffsetFromCentre, screenRight)) <= halfViewSize.x + halfTileExtent &&
+         std::abs(glm::dot(tileOffsetFromCentre, screenUp)) <= halfViewSize.y + halfTileExtent;
 }
 
 // Returns all tiles that the rotated view touches, the nearest to its centre first.
@@ -144,7 +144,7 @@ std::vector<TileId> TileProvider::TilesInView(const Vector2& halfViewSize, int z
   const auto [screenRight, screenUp] = ScreenAxesOnMap();
   const Vector2 halfExtentOnMap = glm::abs(screenRight) * halfViewSize.x + glm::abs(screenUp) * halfViewSize.y;
   const Vector2d viewCentre = MercatorViewCentre();
-  const double tileWidth = MapTile::WidthAtZoom(zoom);
+  const double tileWidth = MapTile::TileWidthAtZoom(zoom);
   const int maxTileIndex = (1 << zoom) - 1;
   const auto tileIndexAt = [&](double metres) {
     return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / tileWidth)), 0, maxTileIndex);
@@ -161,43 +161,43 @@ std::vector<TileId> TileProvider::TilesInView(const Vector2& halfViewSize, int z
   return tiles;
 }
 
-void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  if (const auto loadingTile = _loadingTiles.find(id); loadingTile != _loadingTiles.end()) {
+void TileProvider::AddTile(const TileId& tileId, Quality quality, bool loadPlacemarks) {
+  if (const auto loadingTile = _loadingTiles.find(tileId); loadingTile != _loadingTiles.end()) {
     if (loadPlacemarks && loadingTile->second) loadingTile->second->LoadPlacemarks();
     return;
   }
   Tiles& tiles = TilesOfQuality(quality);
-  const auto entry = tiles.find(id);
-  if (entry == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
-  const Tile& tile = entry->second;
+  const auto tileEntry = tiles.find(tileId);
+  if (tileEntry == tiles.end()) return CreateTile(tileId, quality, loadPlacemarks);
+  const Tile& tile = tileEntry->second;
   if (!tile.Object) return;
   if (loadPlacemarks) tile.Object->LoadPlacemarks();
-  if (!tile.HasPicture && tile.Object->CanRequestImage()) {
-    _loadingTiles.emplace(id, tile.Object);
-    StartRoutine(LoadPicture(id, quality));
+  if (!tile.HasPicture && tile.Object->CanRequestPicture()) {
+    _loadingTiles.emplace(tileId, tile.Object);
+    StartRoutine(LoadTilePicture(tileId, quality));
   }
 }
 
-void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOfQuality(quality).size());
-  const std::string containerName = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
+void TileProvider::CreateTile(const TileId& tileId, Quality quality, bool loadPlacemarks) {
+  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", tileId, TilesOfQuality(quality).size());
+  const std::string containerName = std::to_string(tileId.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
   const auto tileObject = Instantiate(BuildMapTile, "Tile", &GetTileContainer(containerName));
   auto& tile = *tileObject->Get<MapTile>();
-  tile.Initialize(id, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
-  _loadingTiles.emplace(id, &tile);
-  StartRoutine(LoadPicture(id, quality));
+  tile.Initialize(tileId, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
+  _loadingTiles.emplace(tileId, &tile);
+  StartRoutine(LoadTilePicture(tileId, quality));
 }
 
-Routine TileProvider::LoadPicture(TileId id, Quality quality) {
+Routine TileProvider::LoadTilePicture(TileId tileId, Quality quality) {
   if (Loader) Loader->ShowLoader();
-  const Ref<MapTile> tile = _loadingTiles.at(id);
+  const Ref<MapTile> tile = _loadingTiles.at(tileId);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto pictureRequest =
-      AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id), GetCurrentTileDataType(_mapProvider),
+      AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(tileId), GetCurrentTileDataType(_mapProvider),
                                quality == Quality::Coarse, _customMapProvider));
   co_yield pictureRequest.Run();
   if (Loader) Loader->HideLoader();
-  _loadingTiles.erase(id);
+  _loadingTiles.erase(tileId);
   if (!tile) co_return;
   const bool hasPicture = !pictureRequest.IsFaulted();
   if (hasPicture) {
@@ -206,16 +206,16 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
     picture.SetTint(WHITE);
   } else {
     _log->LogException(pictureRequest.Exception());
-    tile->OnImageFailed();
+    tile->OnPictureFailed();
   }
-  const bool isNew = !TilesOfQuality(quality).contains(id);
-  TilesOfQuality(quality)[id] = {tile, hasPicture};
-  if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
+  const bool isNewTile = !TilesOfQuality(quality).contains(tileId);
+  TilesOfQuality(quality)[tileId] = {tile, hasPicture};
+  if (quality == Quality::Sharp && isNewTile) TileLoadedEvent.Invoke(*tile);
 }
 
 // Returns the container of a zoom level. The containers are sorted by name, so that sharper tiles cover coarser ones.
 SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
-  if (SceneObject* existing = TileContainer->FindChild(containerName)) return *existing;
+  if (SceneObject* existingContainer = TileContainer->FindChild(containerName)) return *existingContainer;
   SceneObject& container = *SceneObject::Create(containerName, TileContainer.Get());
   auto levelContainers = TileContainer->Children();
   std::ranges::sort(levelContainers, {}, &SceneObject::Name);
@@ -231,19 +231,19 @@ void TileProvider::Cleanup() {
   StopRequestsOutOfView();
   HideDuplicatePlacemarks();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
-  for (const auto& [id, tile] : _tilesHq) {
-    if (id.Zoom() == _currentZoom || !tile.Object) continue;
+  for (const auto& [tileId, tile] : _tilesHq) {
+    if (tileId.Zoom() == _currentZoom || !tile.Object) continue;
     tile.Object->ClearPlacemarks();
     TileUnloadedEvent.Invoke(*tile.Object);
   }
 }
 
 void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre) {
-  std::erase_if(TilesOfQuality(quality), [&](const auto& entry) {
-    const auto& [id, tile] = entry;
+  std::erase_if(TilesOfQuality(quality), [&](const auto& tileEntry) {
+    const auto& [tileId, tile] = tileEntry;
     if (!tile.Object) return true;
-    const bool isNear = id.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
-    if (isNear || IsTileInUse(id, quality)) return false;
+    const bool isNearView = tileId.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
+    if (isNearView || IsTileInUse(tileId, quality)) return false;
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
   });
@@ -252,10 +252,10 @@ void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCent
 // Stops the placemark requests of tiles out of view. Visible tiles then load sooner, because only a few tiles are
 // requested at a time.
 void TileProvider::StopRequestsOutOfView() {
-  for (const auto& [id, tile] : _tilesHq)
-    if (!IsTileInUse(id, Quality::Sharp)) tile.Object->StopRequests();
-  for (const auto& [id, tile] : _loadingTiles)
-    if (tile && !IsTileInUse(id, Quality::Sharp)) tile->StopRequests();
+  for (const auto& [tileId, tile] : _tilesHq)
+    if (!IsTileInUse(tileId, Quality::Sharp)) tile.Object->StopPlacemarkRequests();
+  for (const auto& [tileId, tile] : _loadingTiles)
+    if (tile && !IsTileInUse(tileId, Quality::Sharp)) tile->StopPlacemarkRequests();
 }
 
 // Destroys unused tiles above the maximum count, because each picture takes some 10 MB. Visible tiles of other zoom
@@ -263,40 +263,40 @@ void TileProvider::StopRequestsOutOfView() {
 void TileProvider::RemoveUnusedTiles() {
   struct UnusedTile {
     Moment LastSeenAt;
-    Tiles* TileMap;
-    Tiles::iterator Entry;
+    Tiles* TileCollection;
+    Tiles::iterator TileEntry;
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
   std::vector<UnusedTile> unusedTiles;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
     Tiles& tiles = TilesOfQuality(quality);
-    for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
-      Tile& tile = entry->second;
-      const bool isVisible = IsTileInView(MenuResolution / Scale() / 2.0f, entry->first);
+    for (auto tileEntry = tiles.begin(); tileEntry != tiles.end(); ++tileEntry) {
+      Tile& tile = tileEntry->second;
+      const bool isVisible = IsTileInView(MenuResolution / Scale() / 2.0f, tileEntry->first);
       if (isVisible) tile.LastSeenAt = now;
-      if (!IsTileInUse(entry->first, quality) && (isViewComplete || !isVisible))
-        unusedTiles.push_back({tile.LastSeenAt, &tiles, entry});
+      if (!IsTileInUse(tileEntry->first, quality) && (isViewComplete || !isVisible))
+        unusedTiles.push_back({tile.LastSeenAt, &tiles, tileEntry});
     }
   }
   std::ranges::stable_sort(unusedTiles, std::greater(), &UnusedTile::LastSeenAt);
   // After the map was opened, destroys old sharp tiles that are not in use, because their data may have changed.
   // Without a network, these tiles stay, because they could not be loaded again.
-  const bool mustRemoveOldTiles =
+  const bool mustRemoveOutdatedTiles =
       std::exchange(_wasMapJustOpened, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < unusedTiles.size(); ++i) {
-    const bool isOld =
-        unusedTiles[i].TileMap == &_tilesHq && unusedTiles[i].LastSeenAt.IsOlderThan(RELOAD_INTERVAL_SECONDS);
-    if (i < MaxCachedTiles && !(mustRemoveOldTiles && isOld)) continue;
-    Destroy(Ref<SceneObject>(&unusedTiles[i].Entry->second.Object->Object()));
-    unusedTiles[i].TileMap->erase(unusedTiles[i].Entry);
+    const bool isOutOfDate =
+        unusedTiles[i].TileCollection == &_tilesHq && unusedTiles[i].LastSeenAt.IsOlderThan(RELOAD_INTERVAL_SECONDS);
+    if (i < MaxUnusedTiles && !(mustRemoveOutdatedTiles && isOutOfDate)) continue;
+    Destroy(Ref<SceneObject>(&unusedTiles[i].TileEntry->second.Object->Object()));
+    unusedTiles[i].TileCollection->erase(unusedTiles[i].TileEntry);
   }
 }
 
 bool TileProvider::IsViewComplete() const {
   return FindTilesWithoutPlacemarks().empty() &&
-         std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
-           const auto tile = _tilesHq.find(id);
+         std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& tileId) {
+           const auto tile = _tilesHq.find(tileId);
            return tile != _tilesHq.end() && tile->second.HasPicture;
          });
 }
@@ -306,8 +306,8 @@ std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
   const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
   if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return {};
   std::vector<TileId> tiles = TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom);
-  std::erase_if(tiles, [&](const TileId& id) {
-    const auto tile = _tilesHq.find(id);
+  std::erase_if(tiles, [&](const TileId& tileId) {
+    const auto tile = _tilesHq.find(tileId);
     return tile != _tilesHq.end() && tile->second.Object && tile->second.Object->PlacemarkLoaded();
   });
   return tiles;
@@ -316,9 +316,11 @@ std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
 bool TileProvider::MayViewLackPlacemarks() const {
   const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
   if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return false;
-  const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
-                             [&](const TileId& id) { return _mapPlacemarkCreator->MayTileLackPlacemarks(id, layers); });
+  const auto activeLayers =
+      SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& tileId) {
+    return _mapPlacemarkCreator->MayTileLackPlacemarks(tileId, activeLayers);
+  });
 }
 
 // Shows placemarks of other zoom levels only where those of the current level are not loaded yet. Elsewhere, placemarks
@@ -326,26 +328,27 @@ bool TileProvider::MayViewLackPlacemarks() const {
 void TileProvider::HideDuplicatePlacemarks() {
   if (!_mapPlacemarkCreator) return;
   const std::vector<TileId> tilesWithoutPlacemarks = FindTilesWithoutPlacemarks();
-  for (const auto& [id, tile] : _tilesHq) {
-    const bool isNeeded =
-        id.Zoom() == _currentZoom || std::ranges::any_of(tilesWithoutPlacemarks, [&id = id](const TileId& other) {
-          const int zoom = std::min(id.Zoom(), other.Zoom());
-          return ParentAtZoom(id, zoom) == ParentAtZoom(other, zoom);
+  for (const auto& [tileId, tile] : _tilesHq) {
+    const bool arePlacemarksNeeded =
+        tileId.Zoom() == _currentZoom ||
+        std::ranges::any_of(tilesWithoutPlacemarks, [&tileId = tileId](const TileId& other) {
+          const int zoom = std::min(tileId.Zoom(), other.Zoom());
+          return ParentTileAtZoom(tileId, zoom) == ParentTileAtZoom(other, zoom);
         });
-    _mapPlacemarkCreator->ShowPlacemarks(id, isNeeded);
+    _mapPlacemarkCreator->ShowPlacemarks(tileId, arePlacemarksNeeded);
   }
 }
 
 // True if the current view needs this tile.
-bool TileProvider::IsTileInUse(const TileId& id, Quality quality) const {
+bool TileProvider::IsTileInUse(const TileId& tileId, Quality quality) const {
   const bool isCoarse = quality == Quality::Coarse;
-  return id.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
-         IsTileInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
+  return tileId.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
+         IsTileInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), tileId);
 }
 
 // Destroys tiles that are still loading, because disabling stops their downloads. Showing the map creates them again.
 void TileProvider::OnDisabled() {
-  for (const auto& [id, tile] : _loadingTiles)
+  for (const auto& [tileId, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));
   _loadingTiles.clear();
   _localMapPosition = Vector2(0);

@@ -32,7 +32,7 @@ class TileProvider : public Component {
   int CleanRadius = 3;
   // Maximum count of tiles that are kept although the view does not need them. The tiles that were seen least recently
   // are destroyed first.
-  std::size_t MaxCachedTiles = 12;
+  std::size_t MaxUnusedTiles = 12;
   bool ClearObsoleteZoomLvlPlacemarks = false;  // if true, tiles of other zoom levels lose their placemarks
   Ref<SceneObject> TileContainer;               // moves with the map
   Vector2 MenuResolution{400, 800};             // size of the view in canvas units
@@ -73,9 +73,9 @@ class TileProvider : public Component {
   Vector2d MercatorViewCentre() const;
   bool IsTileInView(const Vector2& halfViewSize, const TileId& tile) const;
   Tiles& TilesOfQuality(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
-  void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
-  void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
-  Routine LoadPicture(TileId id, Quality quality);
+  void AddTile(const TileId& tileId, Quality quality, bool loadPlacemarks);
+  void CreateTile(const TileId& tileId, Quality quality, bool loadPlacemarks);
+  Routine LoadTilePicture(TileId tileId, Quality quality);
   SceneObject& GetTileContainer(const std::string& containerName);
   void Cleanup();
   void RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre);
@@ -84,7 +84,7 @@ class TileProvider : public Component {
   bool IsViewComplete() const;
   std::vector<TileId> FindTilesWithoutPlacemarks() const;
   void HideDuplicatePlacemarks();
-  bool IsTileInUse(const TileId& id, Quality quality) const;
+  bool IsTileInUse(const TileId& tileId, Quality quality) const;
 
   const LogPtr _log;
   const GeodataApiClient _geodataApiClient;

@@ -9,20 +9,20 @@ constexpr std::size_t MAX_RUNNING_SEARCHES = 4;
 
 }  // namespace
 
-bool TileSearches::IsBusy() const { return _runningSearches->size() >= MAX_RUNNING_SEARCHES; }
+bool TileSearches::IsBusy() const { return _tilesBeingSearched->size() >= MAX_RUNNING_SEARCHES; }
 
 RoutineOf<TileSearchResult> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
                                                bool isQuiet) const {
-  const auto runningSearches = _runningSearches;
-  runningSearches->insert(tile);
+  const auto tilesBeingSearched = _tilesBeingSearched;
+  tilesBeingSearched->insert(tile);
   // Removes the tile from the running searches when this routine ends or is stopped.
-  const std::shared_ptr<void> removeTileAtEnd(nullptr, [&](void*) { runningSearches->erase(tile); });
+  const std::shared_ptr<void> removeTileAtEnd(nullptr, [&](void*) { tilesBeingSearched->erase(tile); });
   auto searchRoutine = search.Find(std::move(request));
   const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchWithMessages(std::move(searchRoutine)));
   co_yield searchTask.Run();
-  const TileSearchResult tileResult{searchTask.Result(), search.Failure()};
-  ThrowIfGisUnavailable(*tileResult.Found);
-  co_yield tileResult;
+  const TileSearchResult tileSearchResult{searchTask.Result(), search.Failure()};
+  ThrowIfGisUnavailable(*tileSearchResult.Found);
+  co_yield tileSearchResult;
 }
 
 }  // namespace plom

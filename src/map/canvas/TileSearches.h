@@ -17,7 +17,7 @@ struct TileSearchResult {
 class TileSearches {
  public:
   bool IsBusy() const;  // true if no further search may start now
-  bool IsInProgress(const TileId& tile) const { return _runningSearches->contains(tile); }
+  bool IsSearchInProgress(const TileId& tile) const { return _tilesBeingSearched->contains(tile); }
   // Searches for the tile's placemarks. Shows messages about the search to the user, unless isQuiet is true.
   RoutineOf<TileSearchResult> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
                                    bool isQuiet = false) const;
@@ -25,7 +25,7 @@ class TileSearches {
  private:
   using Tiles = std::unordered_set<TileId>;
   // The tiles for which a search is running. Searches share this set, because they may outlive this object.
-  const std::shared_ptr<Tiles> _runningSearches = std::make_shared<Tiles>();
+  const std::shared_ptr<Tiles> _tilesBeingSearched = std::make_shared<Tiles>();
 };
 
 }  // namespace plom

@@ -24,7 +24,7 @@ class MapScreenTest : public SiteTest {
     Map = Screen->Get<MapManager>();
     Map->LoadMap();
     Map->OnUserPositionChanged.AddListener(&*RoutineHost, [this](const GeoCoordinate& place, float rotationDegrees) {
-      Adjustments.emplace_back(place, rotationDegrees);
+      ReportedAdjustments.emplace_back(place, rotationDegrees);
     });
     Map->OnStreetViewRequested.AddListener(&*RoutineHost,
                                            [this](const GeoCoordinate& place) { RequestedPicturePosition = place; });
@@ -33,15 +33,15 @@ class MapScreenTest : public SiteTest {
   void OpenStreetView() {
     OpenMap(true);
     Click("Toolbar/Bubble/StreetView");
-    const SceneObject& pictures = *Map->AdditionalDataContainer;
-    ASSERT_TRUE(Rig.RunUntil([&] { return !pictures.Children().empty(); }, 30));
+    const SceneObject& coveragePictures = *Map->AdditionalDataContainer;
+    ASSERT_TRUE(Rig.RunUntil([&] { return !coveragePictures.Children().empty(); }, 30));
     Wait(2);
   }
   MapPlacemarkProvider& PlacemarkProvider() const { return *Screen->GetInChildren<MapPlacemarkProvider>(true); }
   const IMapPositionController& PositionController() const { return *PlacemarkProvider().MapPositionController; }
   GeoCoordinate ViewCentre() const { return PositionController().GetCurrentGeoCoordinates(); }
   SceneObject& Marker(const std::string& name) const { return Part(CONTAINERS_PATH + name); }
-  static Vector2 PixelOf(SceneObject& part) {
+  static Vector2 CentrePixelOf(SceneObject& part) {
     PaintCanvases();  // computes the positions of widgets in lists
     return Vector2(part.ToWorld({RectOf(part).LocalRectangle().Centre(), 0}));
   }
@@ -67,10 +67,10 @@ class MapScreenTest : public SiteTest {
     Map->ShowMap();
     Wait(3);
   }
-  void ZoomTo(float scale, int level) {
-    PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
+  void ZoomTo(float mapScale, int zoomLevel) {
+    PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(mapScale));
     const TileProvider& tileProvider = *Screen->GetInChildren<TileProvider>(true);
-    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == level; }, 10));
+    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == zoomLevel; }, 10));
     Wait(5);
   }
 
@@ -118,7 +118,8 @@ class MapScreenTest : public SiteTest {
   }
 
   Ref<MapManager> Map;
-  std::vector<std::pair<GeoCoordinate, float>> Adjustments;  // the user's position, and the scene's rotation in degrees
+  // The user's position, and the scene's rotation in degrees.
+  std::vector<std::pair<GeoCoordinate, float>> ReportedAdjustments;
   std::optional<GeoCoordinate> RequestedPicturePosition;
 };
 
@@ -139,11 +140,11 @@ TEST_F(MapScreenTest, ShowsUserPositionBeforeFirstCalibration) {
             1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
   CameraObject->SetPosition({3, 1.5f, 8});  // the user walks 10 m, 40° to the left of the camera's heading
-  const auto movement =
+  const auto userMovement =
       GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude, Location->GetUserLocation().Longitude, 0,
                               fixPosition.Latitude, fixPosition.Longitude, 0);
-  EXPECT_NEAR(movement.East, 10 * std::sin(glm::radians(86.0)), 0.05);
-  EXPECT_NEAR(movement.North, 10 * std::cos(glm::radians(86.0)), 0.05);
+  EXPECT_NEAR(userMovement.East, 10 * std::sin(glm::radians(86.0)), 0.05);
+  EXPECT_NEAR(userMovement.North, 10 * std::cos(glm::radians(86.0)), 0.05);
 }
 
 TEST_F(MapScreenTest, LateFixMovesViewUnlessUserDragged) {
@@ -163,11 +164,12 @@ TEST_F(MapScreenTest, LateFixMovesViewUnlessUserDragged) {
       Rig.RunFrames();
       Map->ShowMap();
     }
-    const GeoCoordinate centreBefore = ViewCentre();
+    const GeoCoordinate viewCentreBefore = ViewCentre();
     Gnss->Fix = Receiver::FixAt(fixPosition, CurrentClock().UtcNow());
     Wait(5);
     EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fixPosition), 0.05);
-    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), userAction == UserAction::Drag ? centreBefore : fixPosition), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), userAction == UserAction::Drag ? viewCentreBefore : fixPosition),
+              0.5);
     DestroyNow(Screen);
   }
 }
@@ -182,9 +184,9 @@ TEST_F(MapScreenTest, MarkerFollowsFixesUntilAdjustment) {
   };
   driveAndGetMapError(0);
   OpenMap(false);
-  const GeoCoordinate centreBefore = ViewCentre();
+  const GeoCoordinate viewCentreBefore = ViewCentre();
   EXPECT_LT(driveAndGetMapError(0.01), 0.1);
-  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), centreBefore), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), viewCentreBefore), 0.1);
   Map->HideMap();
   EXPECT_GT(driveAndGetMapError(0.02), 1000);
   Map->ShowMap();
@@ -196,7 +198,7 @@ TEST_F(MapScreenTest, MarkerFollowsFixesUntilAdjustment) {
   Drag({200, 400}, {230, 430});
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
-  ASSERT_EQ(Adjustments.size(), 1u);
+  ASSERT_EQ(ReportedAdjustments.size(), 1u);
   EXPECT_GT(driveAndGetMapError(0.021), 100);
   Map->HideMap();
   Map->ShowMap();
@@ -218,9 +220,9 @@ TEST_F(MapScreenTest, AdjustmentMovesAndRotatesScene) {
   EXPECT_GT(GeoCoordinate::Distance(mapCentre, Site), 1);
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
-  ASSERT_EQ(Adjustments.size(), 1u);
-  EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, mapCentre), 0.01);
-  EXPECT_NEAR(std::remainder(Adjustments[0].second, 360), 15, 0.01);
+  ASSERT_EQ(ReportedAdjustments.size(), 1u);
+  EXPECT_LT(GeoCoordinate::Distance(ReportedAdjustments[0].first, mapCentre), 0.01);
+  EXPECT_NEAR(std::remainder(ReportedAdjustments[0].second, 360), 15, 0.01);
   EXPECT_TRUE(Part("Toolbar").IsActive());
 }
 
@@ -233,21 +235,22 @@ TEST_F(MapScreenTest, EachShortFastDragMovesMap) {
     Rig.Press({200, 400});
     Rig.Release({220, 400});
   };
-  const GeoCoordinate centreBefore = ViewCentre();
+  const GeoCoordinate viewCentreBefore = ViewCentre();
   dragMap();
-  const double singleDragDistance = GeoCoordinate::Distance(centreBefore, ViewCentre());
+  const double singleDragDistance = GeoCoordinate::Distance(viewCentreBefore, ViewCentre());
   for (int i = 1; i < 8; ++i) dragMap();
   EXPECT_GT(singleDragDistance, 1);
-  EXPECT_NEAR(GeoCoordinate::Distance(centreBefore, ViewCentre()), 8 * singleDragDistance, 0.1 * singleDragDistance);
+  EXPECT_NEAR(GeoCoordinate::Distance(viewCentreBefore, ViewCentre()), 8 * singleDragDistance,
+              0.1 * singleDragDistance);
 }
 
 // The map must not open in the adjustment state: a user who only wants to see the next street would move the scene.
 TEST_F(MapScreenTest, ReopeningMapEndsSearchAndAdjustment) {
   OpenMap(true);
-  for (const auto& requestState :
+  for (const auto& requestMapState :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
     for (const auto& openMap : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // only LoadMap() creates a new map
-      ((*Map).*requestState)();
+      ((*Map).*requestMapState)();
       Map->HideMap();
       Wait(1);
       ((*Map).*openMap)();
@@ -273,10 +276,10 @@ TEST_F(MapScreenTest, WalkingDoesNotChangeAdjustment) {
     CameraObject->SetEuler({0, CameraObject->Euler().y + 40, 0});
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    ASSERT_EQ(Adjustments.size(), sliderRotation == 0 ? 0u : 1u);
+    ASSERT_EQ(ReportedAdjustments.size(), sliderRotation == 0 ? 0u : 1u);
     if (sliderRotation != 0) {
-      EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, Location->GetUserLocation()), 0.01);
-      EXPECT_NEAR(Adjustments[0].second, sliderRotation, 0.01);
+      EXPECT_LT(GeoCoordinate::Distance(ReportedAdjustments[0].first, Location->GetUserLocation()), 0.01);
+      EXPECT_NEAR(ReportedAdjustments[0].second, sliderRotation, 0.01);
     }
     DestroyNow(Screen);
   }
@@ -288,20 +291,20 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
   OpenMap(true);
   const GeoCoordinate mapCentre = ViewCentre();
   const auto userHeading = static_cast<float>(Location->GetUserRotation());
-  for (const bool isTrackingBack : {false, true}) {
+  for (const bool hasTrackingReturned : {false, true}) {
     testAr.TrackingState = ArTrackingState::Limited;
     Wait(0.2);
     Map->StartAdjustCalibration();
     Wait(0.2);
     Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(userHeading + 15);
     Drag({200, 400}, {230, 430});
-    if (isTrackingBack) testAr.TrackingState = ArTrackingState::SessionTracking;
+    if (hasTrackingReturned) testAr.TrackingState = ArTrackingState::SessionTracking;
     Wait(0.2);
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_TRUE(Adjustments.empty());
-    EXPECT_EQ(Toasts->Texts.back(), Localise(isTrackingBack ? "SystemMessages/does_not_count_as_lost_meanwhile"
-                                                            : "SystemMessages/does_not_count_while_lost"));
+    EXPECT_TRUE(ReportedAdjustments.empty());
+    EXPECT_EQ(Toasts->Texts.back(), Localise(hasTrackingReturned ? "SystemMessages/does_not_count_as_lost_meanwhile"
+                                                                 : "SystemMessages/does_not_count_while_lost"));
     EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), mapCentre), 0.01);
     EXPECT_NEAR(std::remainder(Marker("PositionMarker").Euler().z, 360), 0, 0.1);
   }
@@ -329,21 +332,21 @@ TEST_F(MapScreenTest, AdjustmentMovesSceneToUsersNewSite) {
   Click("Toolbar/UserPositionButton");
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), nextSite), 0.1);
 
-  auto& slider = *Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>(true);
+  auto& adjustmentSlider = *Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>(true);
   for (const bool isMapMoved : {false, true}) {
     Map->StartAdjustCalibration();
     Wait(0.2);
     EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), nextSite), 0.1);
-    isMapMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(126 + 15);
+    isMapMoved ? Drag({200, 400}, {230, 430}) : adjustmentSlider.SetSliderValue(126 + 15);
     const GeoCoordinate mapCentre = ViewCentre();
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, mapCentre), 0.1);
+    EXPECT_LT(GeoCoordinate::Distance(ReportedAdjustments.back().first, mapCentre), 0.1);
     // The user's heading is 0° in the scene, but 126 + 15° on the rotated map. The scene must rotate by the difference.
-    EXPECT_NEAR(Adjustments.back().second, isMapMoved ? 0 : 126 + 15, 0.01);
+    EXPECT_NEAR(ReportedAdjustments.back().second, isMapMoved ? 0 : 126 + 15, 0.01);
     EXPECT_EQ(accuracyManager.IsPositionUncertain(), !isMapMoved);
   }
-  EXPECT_EQ(Adjustments.size(), 2u);
+  EXPECT_EQ(ReportedAdjustments.size(), 2u);
 }
 
 // During the adjustment, a fix moves the scene, and the compass rotates the scene. The end of the adjustment must not
@@ -372,11 +375,11 @@ TEST_F(MapScreenTest, AdjustmentDoesNotRepeatAutomaticCorrections) {
     EXPECT_EQ(GeoCoordinate::Distance(mapCentre, newFixPosition) > 0.1, isMapMoved);
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, mapCentre), 0.1);
-    EXPECT_NEAR(Adjustments.back().second, 126 + 15 - 120, 0.01);
+    EXPECT_LT(GeoCoordinate::Distance(ReportedAdjustments.back().first, mapCentre), 0.1);
+    EXPECT_NEAR(ReportedAdjustments.back().second, 126 + 15 - 120, 0.01);
     DestroyNow(Screen);
   }
-  EXPECT_EQ(Adjustments.size(), 2u);
+  EXPECT_EQ(ReportedAdjustments.size(), 2u);
 }
 
 TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
@@ -384,19 +387,19 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   Click("SearchButton");
   Wait(0.2);
   const LocationSearchController& searchController = *Map->LocationSearchController;
-  const auto resultRows = [&] { return searchController.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
+  const auto resultRows = [&] { return searchController.FoundPlacesList->GetAllInChildren<LocationVariant>(true); };
   Server.AddFault({.Path = "findplacefromtext", .Status = 500, .Times = 1});
-  for (const char* text : {"street", "nowhere"}) {
-    searchController.InputField->SetText(text);
+  for (const char* searchText : {"street", "nowhere"}) {
+    searchController.InputField->SetText(searchText);
     Wait(0.5);
-    EXPECT_TRUE(resultRows().empty()) << text;
+    EXPECT_TRUE(resultRows().empty()) << searchText;
   }
   searchController.InputField->SetText("demo");
   Wait(0.5);
   ASSERT_EQ(resultRows().size(), 3u);
   const CandidateViewModel selectedPlace = resultRows()[1]->Candidate();
   const int requestCount = RequestCount("findplacefromtext");
-  const Vector2 rowPixel = PixelOf(resultRows()[1]->Object());
+  const Vector2 rowPixel = CentrePixelOf(resultRows()[1]->Object());
   Rig.Press(rowPixel);
   Wait(0.3);
   // The list must stay open although the search field has lost the focus.
@@ -415,8 +418,8 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
   // After the search has ended, the pin shows the place's name.
-  const auto* nameLabel = Marker("PositionPin").GetInChildren<TextGraphic>();
-  EXPECT_TRUE(nameLabel && nameLabel->Text() == selectedPlace.FormattedAddress);
+  const auto* placeNameLabel = Marker("PositionPin").GetInChildren<TextGraphic>();
+  EXPECT_TRUE(placeNameLabel && placeNameLabel->Text() == selectedPlace.FormattedAddress);
 }
 
 // The user has moved the map to a street. After a change of the provider, the new map must show the same street.
@@ -444,19 +447,19 @@ TEST_F(MapScreenTest, SearchResultsStayUntilUserTapsElsewhere) {
   Rig.Type({.Special = KeyInput::Key::Enter});
   Rig.RunInputFrame();
   ASSERT_FALSE(searchController.InputField->IsFocused());
-  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
+  EXPECT_TRUE(searchController.FoundPlacesList->IsActive());
   const Vector2 mapPixel = ScreenSize() * Vector2(0.5f, 0.3f);
   Rig.Tap(mapPixel);
-  EXPECT_FALSE(searchController.VariantsContainer->IsActive());
-  Rig.Tap(PixelOf(searchController.InputField->Object()));
-  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
+  EXPECT_FALSE(searchController.FoundPlacesList->IsActive());
+  Rig.Tap(CentrePixelOf(searchController.InputField->Object()));
+  EXPECT_TRUE(searchController.FoundPlacesList->IsActive());
 }
 
 TEST_F(MapScreenTest, TappingAnotherButtonEndsEmptySearch) {
   OpenMap(true);
   Click("SearchButton");
   Wait(0.2);
-  Rig.Tap(PixelOf(Part("Toolbar/UserPositionButton")));
+  Rig.Tap(CentrePixelOf(Part("Toolbar/UserPositionButton")));
   Wait(0.3);
   EXPECT_TRUE(Part("SearchButton").IsActive());
   EXPECT_THAT(TakeLogTexts(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
@@ -488,7 +491,7 @@ TEST_F(MapScreenTest, SearchResumesAfterMenuCloses) {
   Server.ClearFaults();
   Wait(1);
   Map->ShowMapControls();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.VariantsContainer->Children().empty(); }, 10));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.FoundPlacesList->Children().empty(); }, 10));
 }
 
 // On a slow network, the user closes the keyboard before the response arrives. The results must still appear.
@@ -500,8 +503,8 @@ TEST_F(MapScreenTest, ShowsSearchResultsAfterKeyboardCloses) {
   searchController.InputField->SetText("demo");
   searchController.InputField->Unfocus();
   Wait(0.5);
-  ASSERT_FALSE(searchController.VariantsContainer->Children().empty());
-  EXPECT_TRUE(searchController.VariantsContainer->IsActive());
+  ASSERT_FALSE(searchController.FoundPlacesList->Children().empty());
+  EXPECT_TRUE(searchController.FoundPlacesList->IsActive());
 }
 
 TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
@@ -513,14 +516,14 @@ TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
   searchController.InputField->SetText("refused");
   Wait(10);
   EXPECT_EQ(RequestCount("findplacefromtext"), 1);
-  for (const auto& [text, gatewayStatus] : {std::pair("demo", 0), {"demo town", 502}}) {
+  for (const auto& [searchText, gatewayStatus] : {std::pair("demo", 0), {"demo town", 502}}) {
     Server.ClearFaults();
     Server.AddFault({.Path = "findplacefromtext", .Status = gatewayStatus, .IsResponseCut = gatewayStatus == 0});
-    searchController.InputField->SetText(text);
+    searchController.InputField->SetText(searchText);
     Wait(5);
-    EXPECT_TRUE(searchController.VariantsContainer->Children().empty());
+    EXPECT_TRUE(searchController.FoundPlacesList->Children().empty());
     Server.ClearFaults();
-    EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.VariantsContainer->Children().empty(); }, 10));
+    EXPECT_TRUE(Rig.RunUntil([&] { return !searchController.FoundPlacesList->Children().empty(); }, 10));
   }
 }
 
@@ -638,11 +641,12 @@ TEST_F(MapScreenTest, UpdatesTextsWhenLanguageChanges) {
 
 TEST_F(MapScreenTest, ShowsStreetCoverageOnlyInStreetView) {
   OpenMap(true);
-  const SceneObject& pictures = *Map->AdditionalDataContainer;
+  const SceneObject& coveragePictures = *Map->AdditionalDataContainer;
   Click("Toolbar/Bubble/StreetView");
   const auto& tileProvider = *Screen->GetInChildren<TileProvider>(true);
-  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() >= tileProvider.GetLoadedTiles().size(); }, 30));
-  EXPECT_TRUE(pictures.IsActive());
+  ASSERT_TRUE(
+      Rig.RunUntil([&] { return coveragePictures.Children().size() >= tileProvider.GetLoadedTiles().size(); }, 30));
+  EXPECT_TRUE(coveragePictures.IsActive());
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestedPicturePosition.has_value(); }, 10));
   EXPECT_LT(GeoCoordinate::Distance(*RequestedPicturePosition, ViewCentre()), 10);
@@ -650,19 +654,19 @@ TEST_F(MapScreenTest, ShowsStreetCoverageOnlyInStreetView) {
   Map->ShowMap();
   Wait(0.5);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
-  EXPECT_FALSE(pictures.IsActive());
+  EXPECT_FALSE(coveragePictures.IsActive());
 
-  const std::size_t pictureCountBefore = pictures.Children().size();
+  const std::size_t pictureCountBefore = coveragePictures.Children().size();
   PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(8));
   Wait(2);
   Click("Toolbar/Bubble/StreetView");
-  ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() > pictureCountBefore; }, 30));
-  for (const SceneObject* picture : pictures.Children())
-    EXPECT_EQ(picture->IsActive(), picture->Name().starts_with("19-")) << picture->Name();
+  ASSERT_TRUE(Rig.RunUntil([&] { return coveragePictures.Children().size() > pictureCountBefore; }, 30));
+  for (const SceneObject* coveragePicture : coveragePictures.Children())
+    EXPECT_EQ(coveragePicture->IsActive(), coveragePicture->Name().starts_with("19-")) << coveragePicture->Name();
 
   Map->LoadMap();
   Rig.RunFrames();
-  EXPECT_TRUE(pictures.Children().empty());
+  EXPECT_TRUE(coveragePictures.Children().empty());
 }
 
 TEST_F(MapScreenTest, DrawsNoInactiveLayersOrRemovedTiles) {
@@ -694,9 +698,9 @@ TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
   const SceneObject& pointContainer = *PlacemarkProvider().PointPlacemarkContainer;
   const TileProvider& tileProvider = *Screen->GetInChildren<TileProvider>(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return pointContainer.Children().size() > 20; }, 30));
-  const auto countMarkersAtZoom = [&](float scale, int level) {
-    PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(scale));
-    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == level; }, 10));
+  const auto countMarkersAtZoom = [&](float mapScale, int zoomLevel) {
+    PlacemarkProvider().RectTransformer->ScalingTransform->SetLocalScale(Vector3(mapScale));
+    EXPECT_TRUE(Rig.RunUntil([&] { return tileProvider.CurrentZoom() == zoomLevel; }, 10));
     Wait(5);
     std::map<std::string, int> markerCounts;
     for (const SceneObject* marker : pointContainer.Children())
@@ -706,7 +710,8 @@ TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
   const auto countsAtLevel18 = countMarkersAtZoom(5, 18), countsAtLevel17 = countMarkersAtZoom(2.5f, 17);
   const int requestCount = RequestCount("/placemarks/inbbox");
   EXPECT_GE(countsAtLevel17.size(), countsAtLevel18.size());
-  for (const auto& [id, count] : countsAtLevel18) EXPECT_EQ(countsAtLevel17.at(id), count) << id;
+  for (const auto& [markerName, markerCount] : countsAtLevel18)
+    EXPECT_EQ(countsAtLevel17.at(markerName), markerCount) << markerName;
   EXPECT_EQ(countMarkersAtZoom(5.5f, 18), countsAtLevel18);
   EXPECT_EQ(RequestCount("/placemarks/inbbox"), requestCount);
 }
@@ -719,7 +724,7 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
   ReopenMapAfter(1);  // while the placemarks are being drawn
   const auto areTilesUpToDate = [this] {
     return std::ranges::none_of(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles(),
-                                [](const Ref<MapTile>& tile) { return tile->IsOutOfDate(); });
+                                [](const Ref<MapTile>& tile) { return tile->ArePlacemarksOutOfDate(); });
   };
   EXPECT_TRUE(Rig.RunUntil(areTilesUpToDate, 30));
   Toasts->Texts.clear();
@@ -842,11 +847,11 @@ TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   Wait(5);
   Server.DisableDataSource("water");
-  for (const auto& [scale, level] : {std::pair(2.5f, 17), {8.f, 19}}) {
-    ZoomTo(scale, level);
+  for (const auto& [mapScale, zoomLevel] : {std::pair(2.5f, 17), {8.f, 19}}) {
+    ZoomTo(mapScale, zoomLevel);
     const auto shownPositions = VisiblePositions();
     for (const char* title : {"Water main", "Hydrant 4"})
-      EXPECT_TRUE(shownPositions.contains(title)) << title << " " << level;
+      EXPECT_TRUE(shownPositions.contains(title)) << title << " " << zoomLevel;
   }
 }
 
@@ -884,8 +889,8 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   Wait(5);
   const PlacemarkPtr movedHydrant = FindDrawnPlacemark("Hydrant 3")->PlacemarkViewModel;
   const Ref<PlacemarkController> untouchedHydrant = FindDrawnPlacemark("Hydrant 4");
-  const GeoCoordinate newPosition(movedHydrant->Latitude + 0.0001, movedHydrant->Longitude);
-  MoveRecord(*movedHydrant, newPosition);
+  const GeoCoordinate newHydrantPosition(movedHydrant->Latitude + 0.0001, movedHydrant->Longitude);
+  MoveRecord(*movedHydrant, newHydrantPosition);
   DeleteRecord(*FindDrawnPlacemark("Hydrant 5")->PlacemarkViewModel);
   AddRecord(*movedHydrant, Site);
   const int requestCount = RequestCount("/placemarks/inbbox");
@@ -908,7 +913,7 @@ TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   ReopenMapAfter(40);
   shownPositions = VisiblePositions();
   EXPECT_TRUE(shownPositions.contains("Hydrant (new 1)"));
-  EXPECT_LT(GeoCoordinate::Distance(shownPositions["Hydrant 3"], newPosition), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(shownPositions["Hydrant 3"], newHydrantPosition), 0.1);
   EXPECT_FALSE(shownPositions.contains("Hydrant 5"));
   EXPECT_FALSE(shownPositions.contains("Meter box 12"));
   EXPECT_TRUE(untouchedHydrant);
@@ -929,44 +934,45 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
   OpenMap(true);
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   Wait(5);
-  auto& selector = SingletonOf<IPlacemarkSelector>();
-  const auto markerWidth = [&] {
-    float width = 0;
+  auto& placemarkSelector = SingletonOf<IPlacemarkSelector>();
+  const auto measureMarkerWidth = [&] {
+    float markerWidth = 0;
     for (const PlacemarkController* placemark : Screen->GetAllInChildren<PlacemarkController>(false)) {
       if (placemark->PlacemarkViewModel->Title != "Hydrant 4") continue;
-      EXPECT_EQ(width, 0) << "it is shown twice";
-      width = RectOf(placemark->Object()).Size().x;
+      EXPECT_EQ(markerWidth, 0) << "it is shown twice";
+      markerWidth = RectOf(placemark->Object()).Size().x;
     }
-    return width;
+    return markerWidth;
   };
-  const float normalWidth = markerWidth();
+  const float normalMarkerWidth = measureMarkerWidth();
   const PlacemarkPtr hydrantRecord = FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel;
   Map->SelectPlacemark(FindDrawnPlacemark("Hydrant 4")->Object());
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
   ZoomTo(2.5f, 17);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
   ZoomTo(5.5f, 18);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
 
-  const GeoCoordinate newPosition(hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude);
-  MoveRecord(*hydrantRecord, newPosition);
+  const GeoCoordinate newHydrantPosition(hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude);
+  MoveRecord(*hydrantRecord, newHydrantPosition);
   ReopenMapAfter(40);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);
-  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newHydrantPosition), 0.1);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(2);
   Click("Toolbar/UserPositionButton");
   Wait(5);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);
-  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newHydrantPosition), 0.1);
 
   DeleteRecord(*hydrantRecord);
   ReopenMapAfter(40);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);  // the marker stays until the card of the deleted record is closed
-  selector.DeselectPlacemark();
-  EXPECT_EQ(markerWidth(), 0);
+  // The marker stays until the card of the deleted record is closed.
+  EXPECT_EQ(measureMarkerWidth(), 2 * normalMarkerWidth);
+  placemarkSelector.DeselectPlacemark();
+  EXPECT_EQ(measureMarkerWidth(), 0);
   Map->SelectPlacemark(FindDrawnPlacemark("Hydrant 3")->Object());
-  selector.DeselectPlacemark();
+  placemarkSelector.DeselectPlacemark();
   EXPECT_TRUE(VisiblePositions().contains("Hydrant 3"));
 }
 
@@ -998,11 +1004,11 @@ TEST_F(MapScreenTest, ReloadsLayerAfterUserMovesPlacemark) {
   Rig.RunFrames();
   const Ref<PlacemarkController> hydrant = findPlacemark("Hydrant 3"), neighbour = findPlacemark("Hydrant 4");
   const PlacemarkPtr hydrantRecord = hydrant->PlacemarkViewModel;
-  const NewPosition newPosition{hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude, 0};
+  const NewPosition newHydrantPosition{hydrantRecord->Latitude + 0.0001, hydrantRecord->Longitude, 0};
   EXPECT_FALSE(Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
                        .EditPosition(
                            {"acme", "north", hydrantRecord->DataSourceSlug, hydrantRecord->FeatureLayerConfigurationId},
-                           hydrantRecord->Id, std::make_shared<PointDto>(newPosition, std::nullopt)))
+                           hydrantRecord->Id, std::make_shared<PointDto>(newHydrantPosition, std::nullopt)))
                    .IsFaulted());
   SingletonOf<IPlacemarksManager>().AddPlacemark(std::make_shared<PlacemarkBaseDataViewModel>(*hydrantRecord), Site);
   EXPECT_TRUE(hydrant);
@@ -1065,7 +1071,7 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   Rig.RunInputFrame();
   Drag({200, 200}, {200, 240});
   Wait(1);
-  Rig.Tap(PixelOf(FindDrawnPlacemark("Hydrant 4")->Object()));
+  Rig.Tap(CentrePixelOf(FindDrawnPlacemark("Hydrant 4")->Object()));
   const auto selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   ASSERT_TRUE(selectedPlacemark);
   EXPECT_EQ(selectedPlacemark->PlacemarkViewModel->Title, "Hydrant 4");
@@ -1074,16 +1080,16 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
 // Lines are at most a millimetre wide on the screen, so a tap near a line must select it, too.
 TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   OpenMap(true);
-  const auto positionAt = [this](double east, double north) {
+  const auto positionFromSite = [this](double east, double north) {
     return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
   };
   constexpr double EAST_OFFSET = -86;  // metres from the site to a place without markers
-  Map->LocationSearchController->LocationSelected.Invoke(positionAt(EAST_OFFSET, 3));
+  Map->LocationSearchController->LocationSelected.Invoke(positionFromSite(EAST_OFFSET, 3));
   ASSERT_TRUE(WaitForPlacemark("Gas main"));
   Wait(3);
   for (const auto& [northOffset, title] : {std::pair(7.0, "Gas main"), {2.4, "Sewer"}}) {
     Rig.Tap(Vector2(PlacemarkProvider().LinePlacemarksContainer->ToWorld(
-        Vector3(PositionController().GeoToLocalCoordinates(positionAt(EAST_OFFSET, northOffset)), 0))));
+        Vector3(PositionController().GeoToLocalCoordinates(positionFromSite(EAST_OFFSET, northOffset)), 0))));
     Wait(0.5);
     const auto selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
     ASSERT_TRUE(selectedPlacemark) << title;

@@ -68,15 +68,15 @@ TEST(ObjectTypeData, ReadsAndWritesEachType) {
                {R"({"ObjectType":2,"LineSubtype":5})", typeid(PlainLineDataViewModel)},
                {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
                {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
-  for (const auto& [json, type] : cases) {
+  for (const auto& [json, expectedType] : cases) {
     SCOPED_TRACE(json);
-    const auto data = FromJson<ObjectTypeDataPtr>(json);
-    const auto& dataObject = *data;
-    EXPECT_EQ(typeid(dataObject), type);
-    const auto copy = FromJson<ObjectTypeDataPtr>(ToJson(data));
-    const auto& copiedObject = *copy;
-    EXPECT_EQ(typeid(copiedObject), type);
-    EXPECT_EQ(ToJson(copy), ToJson(data));
+    const auto objectTypeData = FromJson<ObjectTypeDataPtr>(json);
+    const auto& originalObject = *objectTypeData;
+    EXPECT_EQ(typeid(originalObject), expectedType);
+    const auto typeDataCopy = FromJson<ObjectTypeDataPtr>(ToJson(objectTypeData));
+    const auto& copiedObject = *typeDataCopy;
+    EXPECT_EQ(typeid(copiedObject), expectedType);
+    EXPECT_EQ(ToJson(typeDataCopy), ToJson(objectTypeData));
   }
   for (const char* invalidJson : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})"})
     EXPECT_NE(JsonErrorOf<ObjectTypeDataPtr>(invalidJson), "") << invalidJson;
@@ -92,7 +92,7 @@ TEST(ObjectTypeData, ReadsAndWritesEachType) {
 TEST(Placemark, ObjectTypeOverridesGeometryType) {
   const struct {
     const char* Json;
-    const char* Kind;  // "point", "line", "area" or "model"
+    const char* ExpectedKind;  // "point", "line", "area" or "model"
   } cases[] = {
       {R"({"ObjectType":2,"GeometryType":0})", "line"},
       {R"({"ObjectType":5,"GeometryType":0})", "model"},
@@ -101,11 +101,11 @@ TEST(Placemark, ObjectTypeOverridesGeometryType) {
       {R"({"GeometryType":5})", "model"},
       {R"({"GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[{"GeometryType":3},{"GeometryType":0}]}})",
        "area"}};
-  for (const auto& [json, kind] : cases) {
+  for (const auto& [json, expectedKind] : cases) {
     const auto placemark = FromJson<PlacemarkBaseDataViewModel>(json);
     const std::string foundKind = std::string(placemark.IsPoint() ? "point" : "") + (placemark.IsLine() ? "line" : "") +
                                   (placemark.IsArea() ? "area" : "") + (placemark.IsModel() ? "model" : "");
-    EXPECT_EQ(foundKind, kind) << json;
+    EXPECT_EQ(foundKind, expectedKind) << json;
   }
 
   SetConsoleLogEnabled(false);
@@ -136,45 +136,75 @@ TEST(Placemark, HeaderShowsIdIfTitleIsMissing) {
 TEST(Heights, InterpolatesMissingHeights) {
   constexpr std::optional<double> NO_HEIGHT;
   using Heights = std::vector<double>;
-  const auto relative = AltitudeMode::RelativeToGround, absolute = AltitudeMode::Absolute;
+  const auto relativeMode = AltitudeMode::RelativeToGround, absoluteMode = AltitudeMode::Absolute;
   const struct {
     const char* Description;
     AltitudeMode Mode;
     std::optional<double> RecordHeight;
     std::vector<std::optional<double>> VertexHeights;  // of vertices at 0, 100, 200 and 400 m
     Heights LineHeights, AreaHeights;
-  } cases[]{
-      {"all present", absolute, NO_HEIGHT, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
-      {"one missing", absolute, 0, {44, NO_HEIGHT, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
-      {"two missing", relative, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
-      {"missing at the ends", relative, NO_HEIGHT, {1e30, -1, -2, -99999}, {-1, -1, -2, -2}, {-1.143, -1, -2, -1.714}},
-      {"the record's height is used first", absolute, 44, {NO_HEIGHT, 45, 0, -999}, {44, 45, 44, 44}, {44, 45, 44, 44}},
-      {"the record's height is invalid", relative, 9999, {NO_HEIGHT, -2, -2, -2}, {-2, -2, -2, -2}, {-2, -2, -2, -2}},
-      {"0 above the ground is valid", relative, NO_HEIGHT, {-1, 0, NO_HEIGHT, -3}, {-1, 0, -1, -3}, {-1, 0, -1, -3}},
-      {"0 above the ellipsoid is invalid", absolute, NO_HEIGHT, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
-      {"none at all", absolute, -1.7976931348623157e308, {NO_HEIGHT, NAN, 9999, NO_HEIGHT}, {0, 0, 0, 0}, {0, 0, 0, 0}},
-      {"clamped to the ground",
-       AltitudeMode::ClampToGround,
-       -1,
-       {5, NO_HEIGHT, 5, 5},
-       {-1, -1, -1, -1},
-       {-1, -1, -1, -1}}};
+  } cases[]{{"all present", absoluteMode, NO_HEIGHT, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
+            {"one missing", absoluteMode, 0, {44, NO_HEIGHT, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
+            {"two missing", relativeMode, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
+            {"missing at the ends",
+             relativeMode,
+             NO_HEIGHT,
+             {1e30, -1, -2, -99999},
+             {-1, -1, -2, -2},
+             {-1.143, -1, -2, -1.714}},
+            {"the record's height is used first",
+             absoluteMode,
+             44,
+             {NO_HEIGHT, 45, 0, -999},
+             {44, 45, 44, 44},
+             {44, 45, 44, 44}},
+            {"the record's height is invalid",
+             relativeMode,
+             9999,
+             {NO_HEIGHT, -2, -2, -2},
+             {-2, -2, -2, -2},
+             {-2, -2, -2, -2}},
+            {"0 above the ground is valid",
+             relativeMode,
+             NO_HEIGHT,
+             {-1, 0, NO_HEIGHT, -3},
+             {-1, 0, -1, -3},
+             {-1, 0, -1, -3}},
+            {"0 above the ellipsoid is invalid",
+             absoluteMode,
+             NO_HEIGHT,
+             {45, 0, 45, 45},
+             {45, 45, 45, 45},
+             {45, 45, 45, 45}},
+            {"none at all",
+             absoluteMode,
+             -1.7976931348623157e308,
+             {NO_HEIGHT, NAN, 9999, NO_HEIGHT},
+             {0, 0, 0, 0},
+             {0, 0, 0, 0}},
+            {"clamped to the ground",
+             AltitudeMode::ClampToGround,
+             -1,
+             {5, NO_HEIGHT, 5, 5},
+             {-1, -1, -1, -1},
+             {-1, -1, -1, -1}}};
   for (const auto& testCase : cases) {
     SCOPED_TRACE(testCase.Description);
     PlacemarkFullDataViewModel record;
     record.AltitudeMode = testCase.Mode;
     record.Altitude = testCase.RecordHeight;
-    LineGeometry line;
-    PolygonGeometry area;  // its last side, back to the first vertex, is 400 m long
-    for (const double metres : {0, 100, 200, 400})
-      line.Points.emplace_back(0, metres / 111319.5, testCase.VertexHeights[line.Points.size()]);
-    area.Points = line.Points;
+    LineGeometry lineGeometry;
+    PolygonGeometry areaGeometry;  // its last side, back to the first vertex, is 400 m long
+    for (const double metresFromStart : {0, 100, 200, 400})
+      lineGeometry.Points.emplace_back(0, metresFromStart / 111319.5,
+                                       testCase.VertexHeights[lineGeometry.Points.size()]);
+    areaGeometry.Points = lineGeometry.Points;
     const auto expectNear = [](const Heights& shown, const Heights& expected) {
       ASSERT_EQ(shown.size(), expected.size());
       for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 1e-3) << i;
     };
-    expectNear(ShownHeights(record, line), testCase.LineHeights);
-    expectNear(ShownHeights(record, area), testCase.AreaHeights);
+    expectNear(ShownHeights(record, lineGeometry), testCase.LineHeights);
+    expectNear(ShownHeights(record, areaGeometry), testCase.AreaHeights);
   }
 }
 
@@ -200,8 +230,8 @@ TEST(Template, ConvertsAltitudeToModeOfTemplate) {
                {AltitudeMode::Absolute, 47.5, 47.5},
                {AltitudeMode::ClampToGround, 47.5, 0}};
   PlacemarkFullDataViewModel templateRecord;
-  for (const auto& [mode, placedAltitude, storedAltitude] : cases) {
-    templateRecord.AltitudeMode = mode;
+  for (const auto& [altitudeMode, placedAltitude, storedAltitude] : cases) {
+    templateRecord.AltitudeMode = altitudeMode;
     EXPECT_EQ(ToRecordAltitude(templateRecord, placedAltitude, 46), storedAltitude);
   }
   templateRecord.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
@@ -228,8 +258,8 @@ TEST(Search, RejectsRecordsWithNullNumbers) {
   EXPECT_TRUE(searchResult.Symbols.empty());
   EXPECT_EQ(searchResult.PlacemarkBaseDataList.at(0)->Id, "5");
   EXPECT_EQ(static_cast<int>(searchResult.PlacemarkBaseDataList.at(0)->ObjectType), 9);
-  for (const char* member : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
-    EXPECT_NE(JsonErrorOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
+  for (const char* memberName : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
+    EXPECT_NE(JsonErrorOf<PlacemarkBaseDataViewModel>("{\"" + std::string(memberName) + "\":null}"), "") << memberName;
   EXPECT_EQ(FromJson<PlacemarkBaseDataViewModel>(R"({"Altitude":null})").Altitude, std::nullopt);
 }
 
@@ -241,10 +271,10 @@ TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
       "CustomMapTilesProviders":{"01234567-89ab-cdef-0123-456789abcdef":"Own map"},"DataCollectionMinAccuracy":0.5})");
   SetConsoleLogEnabled(true);
   ASSERT_EQ(company.InspectionForms.size(), 1u);
-  const auto& fields = company.InspectionForms[0].Fields;
-  EXPECT_TRUE(dynamic_cast<PhotoField&>(*fields.at(0)).IsRequired);
-  EXPECT_EQ(fields[0]->Type, FormFieldType::Photo);
-  EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*fields.at(1)).GroupType, GroupType::Checkbox);
+  const auto& formFields = company.InspectionForms[0].Fields;
+  EXPECT_TRUE(dynamic_cast<PhotoField&>(*formFields.at(0)).IsRequired);
+  EXPECT_EQ(formFields[0]->Type, FormFieldType::Photo);
+  EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*formFields.at(1)).GroupType, GroupType::Checkbox);
   EXPECT_EQ(JsonErrorOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
   EXPECT_EQ(company.CustomMapTilesProviders.at(0).second, "Own map");
   EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
@@ -258,8 +288,8 @@ TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
 TEST(RealityCapture, ReadsStoredCapturesByType) {
   const RealityCapturePtr scanCapture = std::make_shared<RealityCaptureModelCreateViewModel>(
       RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
-  const auto copy = FromJson<RealityCapturePtr>(ToJson(scanCapture));
-  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*copy).Coordinate.Time, "00:00:01");
+  const auto captureCopy = FromJson<RealityCapturePtr>(ToJson(scanCapture));
+  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*captureCopy).Coordinate.Time, "00:00:01");
   const auto videoCapture = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
   EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*videoCapture).VideoWidthResolution, 640);
   EXPECT_EQ(JsonErrorOf<RealityCapturePtr>("{}"),

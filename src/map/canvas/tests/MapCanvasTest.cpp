@@ -27,11 +27,11 @@ class MapCanvasTest : public OrganisationTest {
     Transformer->ScalingTransform = SceneObject::Create("Scaling", &mapObject);
     Transformer->RotationTransform = SceneObject::Create("Rotation", &*Transformer->ScalingTransform);
     Transformer->TranslationTransform = SceneObject::Create("Pan", &*Transformer->RotationTransform);
-    Tiles = &mapObject.Add<TileProvider>();
-    Tiles->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
-    Tiles->RectTransformer = Transformer;
+    MapTileProvider = &mapObject.Add<TileProvider>();
+    MapTileProvider->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
+    MapTileProvider->RectTransformer = Transformer;
     Loader = &mapObject.Add<LoaderController>();
-    Tiles->Loader = Loader.Get();
+    MapTileProvider->Loader = Loader.Get();
   }
 
   void OpenMap(float scale = 6) {
@@ -40,22 +40,23 @@ class MapCanvasTest : public OrganisationTest {
         std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(centreTile).Center, 18, *Transformer);
     Transformer->ScalingTransform->SetLocalScale(Vector3(scale));
     CentreMap(*PositionController, *Transformer, Site);
-    Tiles->Initialize(PositionController, {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
-                      MapProvider::ArcGis, {}, nullptr);
-    Tiles->StartProcess();
+    MapTileProvider->Initialize(PositionController,
+                                {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
+                                MapProvider::ArcGis, {}, nullptr);
+    MapTileProvider->StartProcess();
   }
   // Makes the downloads of pictures fail, for tests that need only the tiles' positions. Drawing pictures takes most of
   // a test's time.
   void DisablePictures() { Server.AddFault({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
   std::string DescribePose() const {
-    const Vector3 translation = Transformer->TranslationTransform->LocalPosition();
-    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", translation.x, translation.y,
+    const Vector3 mapTranslation = Transformer->TranslationTransform->LocalPosition();
+    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", mapTranslation.x, mapTranslation.y,
                   Transformer->RotationTransform->LocalEuler().z, Transformer->ScalingTransform->LocalScale().x);
   }
   // Count of the tiles in this container that have a picture.
   std::size_t CountPictures(std::string_view containerName) const {
-    const SceneObject* container = Tiles->TileContainer->FindChild(containerName);
+    const SceneObject* container = MapTileProvider->TileContainer->FindChild(containerName);
     return container
                ? static_cast<std::size_t>(std::ranges::count_if(
                      container->Children(),
@@ -65,7 +66,7 @@ class MapCanvasTest : public OrganisationTest {
   // True if a sharp tile covers this pixel.
   bool IsPixelCovered(const Vector2& pixel) const {
     RectOf(Transformer->Object()).PlaceWithParents();
-    for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) {
+    for (const Ref<MapTile>& tile : MapTileProvider->GetLoadedTiles()) {
       const Vector3 localPoint = tile->Object().ToLocal({pixel, 0});
       if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(localPoint))) return true;
     }
@@ -73,7 +74,7 @@ class MapCanvasTest : public OrganisationTest {
   }
 
   Ref<RectTransformer> Transformer;
-  Ref<TileProvider> Tiles;
+  Ref<TileProvider> MapTileProvider;
   Ref<LoaderController> Loader;
   MapPositionPtr PositionController;
 };
@@ -215,20 +216,20 @@ TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
        std::vector<Case>{{2.9f, 17}, {4, 17}, {5.1f, 18}, {7.1f, 19}, {5.5f, 19}, {4.9f, 18}, {0.5f, 16}}) {
     Scale(testCase.Scale);
     Wait(1.5);
-    EXPECT_EQ(Tiles->CurrentZoom(), testCase.Zoom) << testCase.Scale;
+    EXPECT_EQ(MapTileProvider->CurrentZoom(), testCase.Zoom) << testCase.Scale;
   }
 }
 
 TEST_F(MapCanvasTest, TilesCoverWholeView) {
   DisablePictures();
-  for (const float degrees : {0.0f, 40.0f})
+  for (const float mapRotationDegrees : {0.0f, 40.0f})
     for (const float scale : {6.0f, 1.5f, 0.5f}) {
-      Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
+      Transformer->RotationTransform->SetLocalEuler({0, 0, mapRotationDegrees});
       OpenMap(scale);
       Wait(4);
       for (float x = 1; x < 400; x += 57)
         for (float y = 1; y < 800; y += 57)
-          ASSERT_TRUE(IsPixelCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
+          ASSERT_TRUE(IsPixelCovered({x, y})) << mapRotationDegrees << " " << scale << " " << x << " " << y;
       const int requestCount = RequestCount("/tiledata/");
       Wait(2);
       EXPECT_EQ(RequestCount("/tiledata/"), requestCount) << "tiles in view went and came again";
@@ -236,7 +237,7 @@ TEST_F(MapCanvasTest, TilesCoverWholeView) {
 }
 
 TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
-  Tiles->MaxCachedTiles = 0;
+  MapTileProvider->MaxUnusedTiles = 0;
   OpenMap(4);
   Wait(2);
   const std::size_t pictureCountBefore = CountPictures("18hq");
@@ -244,7 +245,7 @@ TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
   Server.AddFault({.Path = "/tiles/", .Status = 500});
   Scale(2.9f);
   Wait(2);
-  EXPECT_EQ(Tiles->CurrentZoom(), 17);
+  EXPECT_EQ(MapTileProvider->CurrentZoom(), 17);
   EXPECT_EQ(CountPictures("18hq"), pictureCountBefore);  // old pictures stay until new ones are loaded
   Server.ClearFaults();
   Wait(12);
@@ -267,7 +268,7 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
   auto& placemarksProvider = RoutineHost->Object().Add<TestPlacemarksProvider>();
   Server.AddFault({.Path = "/tiles/", .Status = 500});
   OpenMap();
-  Tiles->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &placemarksProvider);
+  MapTileProvider->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &placemarksProvider);
   Wait(3);
   const int pictureRequestCount = RequestCount("/tiles/"), placemarkRequestCount = placemarksProvider.RequestCount;
   EXPECT_GT(placemarkRequestCount, 0);
@@ -281,9 +282,9 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
   placemarksProvider.IsBroken = false;
   Wait(8);
   EXPECT_EQ(placemarksProvider.RequestCount, 2 * placemarkRequestCount);
-  EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
-  for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
-  Tiles->GetLoadedTiles().front()->ClearPlacemarks();
+  EXPECT_EQ(CountPictures("18hq"), MapTileProvider->GetLoadedTiles().size());
+  for (const Ref<MapTile>& tile : MapTileProvider->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
+  MapTileProvider->GetLoadedTiles().front()->ClearPlacemarks();
   EXPECT_EQ(placemarksProvider.RemovalCount, 1);
 }
 
@@ -297,7 +298,7 @@ TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
   Transformer->Object().SetActive(true);
   Wait(4);
   EXPECT_GT(CountPictures("18hq"), 0u);
-  EXPECT_EQ(CountPictures("18hq"), Tiles->GetLoadedTiles().size());
+  EXPECT_EQ(CountPictures("18hq"), MapTileProvider->GetLoadedTiles().size());
 }
 
 // Without a network, unused tiles must stay on the map, because they could not be loaded again.
@@ -305,11 +306,11 @@ TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
   DisablePictures();
   OpenMap();
   Wait(2);
-  const std::size_t tileCountInView = Tiles->GetLoadedTiles().size();
+  const std::size_t tileCountInView = MapTileProvider->GetLoadedTiles().size();
   Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                       Vector3(300, 0, 0));
   Wait(2);
-  const std::size_t tileCountBefore = Tiles->GetLoadedTiles().size();
+  const std::size_t tileCountBefore = MapTileProvider->GetLoadedTiles().size();
   ASSERT_GT(tileCountBefore, tileCountInView);
   const auto countTilesAfterReopening = [&](double afterSeconds, bool hasNetwork) {
     Phone.System->HasNetwork = hasNetwork;
@@ -317,7 +318,7 @@ TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
     Wait(afterSeconds);
     Transformer->Object().SetActive(true);
     Wait(1);
-    return Tiles->GetLoadedTiles().size();
+    return MapTileProvider->GetLoadedTiles().size();
   };
   EXPECT_EQ(countTilesAfterReopening(10, true), tileCountBefore);
   EXPECT_EQ(countTilesAfterReopening(60, false), tileCountBefore);
@@ -332,9 +333,9 @@ RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
 
 TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
   const TileSearches searches;
-  const BoxSearch search([](const auto&) { return FindWithUnavailableGis(); });
+  const BoxSearch boxSearch([](const auto&) { return FindWithUnavailableGis(); });
   for (const bool isQuiet : {false, true})
-    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, search, {}, isQuiet)).IsFaulted()) << isQuiet;
+    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, boxSearch, {}, isQuiet)).IsFaulted()) << isQuiet;
 }
 
 TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
@@ -346,13 +347,13 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
   for (const float scale : {1.0f, 4.0f}) {
     Scale(scale);
     Wait(0.3);
-    std::vector<CanvasBatch> batches;
-    lineGraphic.Paint(batches, {});
-    ASSERT_EQ(batches.front().Vertices.size(), 18u);
+    std::vector<CanvasBatch> paintedBatches;
+    lineGraphic.Paint(paintedBatches, {});
+    ASSERT_EQ(paintedBatches.front().Vertices.size(), 18u);
     float minY = 1e9f, maxY = -1e9f;
     for (int i = 0; i < 6; ++i) {
-      minY = std::min(minY, batches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
-      maxY = std::max(maxY, batches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      minY = std::min(minY, paintedBatches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      maxY = std::max(maxY, paintedBatches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((maxY - minY) * scale, FloatNear(0.8f * 8, 0.01f));
     // The lowest line is at y = -25. Touches below this line are hits only within the tolerance.
@@ -365,14 +366,14 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
 TEST_F(MapCanvasTest, HighlightingDoublesMarkerSize) {
   SceneObject& marker = AddRectangle(*Transformer->TranslationTransform, "Marker");
   RectOf(marker).SetSizeDelta({20, 12});
-  SceneObject& border = AddRectangle(marker, "Border");
+  SceneObject& markerBorder = AddRectangle(marker, "Border");
   MobileMapObjectHighlighter highlighter;
   highlighter.HighlightObject(marker, WHITE, "");
   EXPECT_EQ(RectOf(marker).Size(), Vector2(40, 24));
-  EXPECT_FALSE(border.IsActive());
+  EXPECT_FALSE(markerBorder.IsActive());
   highlighter.UndoHighlightObject();
   EXPECT_EQ(RectOf(marker).Size(), Vector2(20, 12));
-  EXPECT_TRUE(border.IsActive());
+  EXPECT_TRUE(markerBorder.IsActive());
 }
 
 }  // namespace
