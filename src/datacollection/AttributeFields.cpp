@@ -19,22 +19,23 @@ constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2, VALUE_MARGIN = 4;
 void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeField) {
   _fieldModel = attributeField;
   if (!_fieldModel.Name.empty()) Label->SetText(Replace(_fieldModel.Name, "_", " "));
-  const auto range = Range();
-  InvalidValueTitle->SetText(range ? Format(Localise("Placement/not_in_range"), range->first, range->second)
-                                   : Localise("Placement/invalid_value"));
+  const auto allowedRange = Range();
+  InvalidValueTitle->SetText(allowedRange
+                                 ? Format(Localise("Placement/not_in_range"), allowedRange->first, allowedRange->second)
+                                 : Localise("Placement/invalid_value"));
   ShowInitialValue();
   ShowContentStateOnUI(IsContentValid());
 }
 
 std::optional<std::pair<std::string, std::string>> VisibleAttributeField::Range() const {
-  const AttributeInfoViewModel& info = _fieldModel.AttributeInfo;
-  if (info.Type != AttributeType::Range || info.Values.size() < 2) return {};
-  return std::pair(info.Values[0].first, info.Values[1].first);
+  const AttributeInfoViewModel& attributeInfo = _fieldModel.AttributeInfo;
+  if (attributeInfo.Type != AttributeType::Range || attributeInfo.Values.size() < 2) return {};
+  return std::pair(attributeInfo.Values[0].first, attributeInfo.Values[1].first);
 }
 
 bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const {
-  const auto range = Range();
-  return !range || FieldTypeComparer::IsRangeValueValid(text, range->first, range->second, type);
+  const auto allowedRange = Range();
+  return !allowedRange || FieldTypeComparer::IsRangeValueValid(text, allowedRange->first, allowedRange->second, type);
 }
 
 bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
@@ -81,7 +82,8 @@ void PredefinedInputfield::ShowInitialValue() {
   Input->AcceptedKind = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
                         : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
                                                                   : InputField::Kind::Text;
-  if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
+  if (const auto allowedRange = Range())
+    Input->Placeholder->SetText(allowedRange->first + " - " + allowedRange->second);
   Input->SetTextSilently(Model().GuaranteedInitialValue());
 }
 
@@ -157,9 +159,9 @@ void PredefinedDateTimeField::Deselect() {
 // ---- hidden values ----
 
 AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
-  const bool needsGuid = !_fieldModel.AttributeInfo.IsNullable && _fieldModel.InitialValue.value_or("").empty() &&
-                         FieldTypeComparer::IsGuid(_fieldModel.AttributeInfo.FieldType);
-  const std::optional<std::string> value = needsGuid ? EMPTY_GUID : _fieldModel.InitialValue;
+  const bool needsEmptyGuid = !_fieldModel.AttributeInfo.IsNullable && _fieldModel.InitialValue.value_or("").empty() &&
+                              FieldTypeComparer::IsGuid(_fieldModel.AttributeInfo.FieldType);
+  const std::optional<std::string> value = needsEmptyGuid ? EMPTY_GUID : _fieldModel.InitialValue;
   return {_fieldModel.Alias, _fieldModel.Name, value.value_or(""), value};
 }
 
@@ -172,7 +174,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   SceneObject& fieldObject = AddRectangle(container, name);
   RectOf(fieldObject).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
   fieldObject.Add<ListLayout>().Spacing = FIELD_SPACING;
-  auto& label = AddText(fieldObject, "Label", "", FormatOf(TextRole::Note));
+  auto& captionText = AddText(fieldObject, "Label", "", FormatOf(TextRole::Note));
 
   ImageGraphic* openButtonImage = nullptr;
   InputField* inputField = nullptr;
@@ -193,7 +195,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   field.SelectedLineColor = ACCENT_COLOUR;
   field.DeselectedLineColor = SEPARATOR_COLOUR;
   field.InvalidValueLineColor = DANGER_COLOUR;
-  field.Label = &label;
+  field.Label = &captionText;
   field.Line = &underline;
   field.InvalidValueTitle = &invalidValueTitle;
   if constexpr (std::is_base_of_v<AttributeField, Field>) {

@@ -21,7 +21,7 @@ class IAttributeField {
   // Raised with the field's rectangle when the user starts or ends editing.
   RectTransformEvent FieldSelected, FieldDeselected;
 
-  virtual FieldType Kind() const = 0;
+  virtual FieldType FieldKind() const = 0;
   virtual bool IsContentValid() const = 0;
   virtual AttributeFieldDto GetAttributeData() const = 0;
   virtual void Initialize(const AttributeFieldViewModel& attributeField) = 0;  // call it once
@@ -41,7 +41,7 @@ class VisibleAttributeField : public Component, public IAttributeField {
   virtual void ShowInitialValue() = 0;
   virtual bool IsValid(const std::string& text) const;  // called only if the text is not empty
   // Like IsValid(), but also accepts an empty text if the attribute is nullable.
-  bool IsAcceptable(const std::string& text) const {
+  bool IsTextAcceptable(const std::string& text) const {
     return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text);
   }
   void BeginEditing();
@@ -63,8 +63,8 @@ class AttributeField : public VisibleAttributeField {
  public:
   Ref<InputField> Input;
 
-  plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
-  bool IsContentValid() const override { return IsAcceptable(Input->Text()); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DefaultField; }
+  bool IsContentValid() const override { return IsTextAcceptable(Input->Text()); }
   AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Input->Text(), Input->Text()); }
   void OnCreated() override;
 
@@ -74,8 +74,8 @@ class AttributeField : public VisibleAttributeField {
 
 class PredefinedInputfield : public AttributeField {
  public:
-  plom::FieldType Kind() const override { return plom::FieldType::Inputfield; }
-  bool IsContentValid() const override { return IsAcceptable(Value()); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::Inputfield; }
+  bool IsContentValid() const override { return IsTextAcceptable(Value()); }
   AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value(), Value()); }
 
  protected:
@@ -93,8 +93,8 @@ class PredefinedDropDownButton : public VisibleAttributeField {
   Ref<TextGraphic> Value;
   Ref<DropDownWindow> ValueListWindow;  // shared by all fields of a form
 
-  plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
-  bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::Dropdown; }
+  bool IsContentValid() const override { return IsTextAcceptable(_selectedKey); }
   AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value->Text(), _selectedKey); }
   void Select();
   void OnCreated() override;
@@ -114,8 +114,8 @@ class PredefinedDateTimeField : public VisibleAttributeField {
   Ref<TextGraphic> Value;
   Ref<DatePicker> Calendar;  // shared by all fields of a form
 
-  plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return IsAcceptable(_storedDate); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DatePicker; }
+  bool IsContentValid() const override { return IsTextAcceptable(_storedDate); }
   AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(_storedDate, _storedDate); }
   void Select();
   void OnCreated() override;
@@ -133,7 +133,7 @@ class PredefinedDateTimeField : public VisibleAttributeField {
 // An invisible field: only holds the value of an attribute that the form does not display.
 class HiddenAttributeField : public Component, public IAttributeField {
  public:
-  plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DefaultField; }
   bool IsContentValid() const override { return true; }
   AttributeFieldDto GetAttributeData() const override;
   void Initialize(const AttributeFieldViewModel& attributeField) override { _fieldModel = attributeField; }

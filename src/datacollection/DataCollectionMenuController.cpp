@@ -51,10 +51,10 @@ void DataCollectionMenuController::Initialize(
   _options = applicationOptionsManager;
   _arPlaneDetector = arPlaneDetector;
   _templatesCache = &templatesCacheProvider;
-  ExecutionContext& session = ExecutionContext::Instance();
+  ExecutionContext& sessionProperties = ExecutionContext::Instance();
   _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
-                                                              RECENT_TEMPLATES_STORAGE_NAME, session);
-  TemplateMenu->Initialize(templatesCacheProvider, session.ActiveCompany(), *_recentTemplates);
+                                                              RECENT_TEMPLATES_STORAGE_NAME, sessionProperties);
+  TemplateMenu->Initialize(templatesCacheProvider, sessionProperties.ActiveCompany(), *_recentTemplates);
   Enter(State::TemplateSelection);
 }
 
@@ -97,18 +97,18 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
     ObjectForm->Dispose();
     return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
-  _currentTemplate = creationModel;
-  _initialAttributes = ObjectForm->Attributes->GetAttributes();
+  _chosenTemplate = creationModel;
+  _initialFormValues = ObjectForm->Attributes->GetAttributes();
   Enter(State::InfocardPreview);
 }
 
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
     const PlacemarkCreationTemplateViewModel& templateModel) const {
-  const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isReceiverOnPole = options.PhoneHeightOnPole().has_value();
+  const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+  const bool isReceiverOnPole = applicationOptions.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
-  const PoleHeightDetector poleHeightDetector(_arPlaneDetector, options);
+  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
+  const PoleHeightDetector poleHeightDetector(_arPlaneDetector, applicationOptions);
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
@@ -122,14 +122,14 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
-    initialData.InialLocation = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isReceiverOnPole);
+    initialData.InialLocation = DataCollectionUtils::GroundLocationOfFix(fix, poleHeight, isReceiverOnPole);
     initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(initialData.InialLocation);
   }
 
   // The placement screen changes the record, so it gets a copy of the template's record.
-  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*templateModel.Template);
-  newRecord->Geometry = CopyOf(newRecord->Geometry);
-  return {.FullDataViewModel = newRecord,
+  const auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*templateModel.Template);
+  recordCopy->Geometry = CopyOf(recordCopy->Geometry);
+  return {.FullDataViewModel = recordCopy,
           .AttributesInfos = templateModel.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
           .HeaderText = templateModel.FeatureLayerName,
           .FeatureLayerConfigurationId = templateModel.FeatureLayerConfigurationId,
@@ -159,7 +159,7 @@ void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkC
 }
 
 void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {
-  _recentTemplates->AddToStorage(_currentTemplate);
+  _recentTemplates->AddToStorage(_chosenTemplate);
   ObjectForm->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
@@ -176,7 +176,7 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   DetectCreatedObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
-  if (_formsWithUnknownOutcome.empty()) _idsOnLayerBeforeSending = FindPlacemarkIdsOnLayer();
+  if (_formsWithUnknownOutcome.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
   return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
                                   "SystemMessages/placemark_creation_successfully",
                                   "SystemMessages/placemark_dont_creation_successfully");
@@ -194,22 +194,23 @@ std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() co
 // layer: a new placemark at the position that was sent is the created object.
 void DataCollectionMenuController::DetectCreatedObject() {
   if (_createdObject || _formsWithUnknownOutcome.empty()) return;
-  PlacemarkInitializationViewModel createdModel = ObjectForm->Model();
+  PlacemarkInitializationViewModel createdObjectModel = ObjectForm->Model();
   for (const std::string& placemarkId : FindPlacemarkIdsOnLayer())
     for (const PlacemarkCreationDto& form : _formsWithUnknownOutcome) {
-      if (_idsOnLayerBeforeSending.contains(placemarkId) ||
-          !ExistingObject::IsPlacemarkShownAt(form.Geometry, createdModel.DataSourceId, placemarkId))
+      if (_placemarkIdsBeforeSending.contains(placemarkId) ||
+          !ExistingObject::IsPlacemarkShownAt(form.Geometry, createdObjectModel.DataSourceId, placemarkId))
         continue;
-      createdModel.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*createdModel.FullDataViewModel);
-      createdModel.FullDataViewModel->Id = placemarkId;
+      createdObjectModel.FullDataViewModel =
+          std::make_shared<PlacemarkFullDataViewModel>(*createdObjectModel.FullDataViewModel);
+      createdObjectModel.FullDataViewModel->Id = placemarkId;
       NotifyUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
-      return SetCreatedObject(createdModel, form);
+      return SetCreatedObject(createdObjectModel, form);
     }
 }
 
 void DataCollectionMenuController::SetCreatedObject(PlacemarkInitializationViewModel model,
                                                     const PlacemarkCreationDto& form) {
-  _createdObject.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _currentTemplate->Template);
+  _createdObject.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _chosenTemplate->Template);
 }
 
 // Shows the form again, with the user's input.
@@ -219,7 +220,7 @@ void DataCollectionMenuController::ReopenForm() {
 }
 
 void DataCollectionMenuController::ReloadLayer() const {
-  SingletonOf<IPlacemarksManager>().ReloadLayer(_currentTemplate->Template->SceneLayer);
+  SingletonOf<IPlacemarksManager>().ReloadLayer(_chosenTemplate->Template->SceneLayer);
 }
 
 // Reloads the templates after a failure or timeout: the office may have changed the attributes. Then updates the form.
@@ -229,8 +230,8 @@ void DataCollectionMenuController::ReloadTemplates() {
   reloadTask.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
     if (task.IsFaulted() || _createdObject || _sending.IsInProgress()) return;
     for (const TemplatePtr& reloadedTemplate : task.Result())
-      if (AreEquals(*reloadedTemplate, *_currentTemplate)) {
-        _currentTemplate = reloadedTemplate;
+      if (AreEquals(*reloadedTemplate, *_chosenTemplate)) {
+        _chosenTemplate = reloadedTemplate;
         return ObjectForm->UpdateAttributes(
             reloadedTemplate->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()), *reloadedTemplate->Template);
       }
@@ -244,25 +245,26 @@ void DataCollectionMenuController::CloseFormIfSaved() {
   const auto form = ObjectForm->Content();
   if (!form || !_createdObject->IsFormSaved(*form)) return;
   // The next object from this template starts with the values of this form.
-  _currentTemplate->Template->DescriptionData = form->DescriptionData();
-  _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
-  if (ObjectForm->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
-    _currentTemplate->HasValuesOfLastObject = true;
+  _chosenTemplate->Template->DescriptionData = form->DescriptionData();
+  _chosenTemplate->Template->DynamicProperties = form->DynamicProperties();
+  if (ObjectForm->Model().HasValuesOfLastObject || !ChangedAttributes(_initialFormValues, form->Attributes).empty())
+    _chosenTemplate->HasValuesOfLastObject = true;
   Enter(State::Exit);
 }
 
 Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto,
                                                                    PlacemarkInitializationViewModel model) {
-  const PlacemarkFullPtr templateRecord = _currentTemplate->Template;
-  const GeometryDtoPtr recordedGeometry = ExistingObject::WithRecordedHeights(templateDto.Geometry, *templateRecord);
+  const PlacemarkFullPtr templateRecord = _chosenTemplate->Template;
+  const GeometryDtoPtr recordedGeometry =
+      ExistingObject::CopyWithRecordedHeights(templateDto.Geometry, *templateRecord);
   const auto createdRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
   const PointGeometry firstVertex = PointsOf(ToGeometry(recordedGeometry)).at(0);
   createdRecord->Latitude = firstVertex.Latitude;
   createdRecord->Longitude = firstVertex.Longitude;
   createdRecord->Altitude = firstVertex.Altitude;
   const auto creationTask = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
-      ExistingObject::LayerOf(model), createdRecord->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
-      createdRecord, templateDto.Geometry, recordedGeometry));
+      ExistingObject::LayerAddressOf(model), createdRecord->Id, templateDto.DescriptionData(),
+      templateDto.DynamicProperties(), createdRecord, templateDto.Geometry, recordedGeometry));
   co_yield creationTask.Run();
   if (MayHaveStoredRecord(creationTask.Exception())) _formsWithUnknownOutcome.push_back(templateDto);
   creationTask.Wait();

@@ -64,11 +64,11 @@ class DataCollectionMenuController : public Component {
   Ref<const TemplatesCacheProvider> _templatesCache;
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
-  TemplatePtr _currentTemplate;
-  std::vector<AttributeFieldDto> _initialAttributes;           // the form's values before the user has changed them
+  TemplatePtr _chosenTemplate;
+  std::vector<AttributeFieldDto> _initialFormValues;           // the form's values before the user has changed them
   std::optional<ExistingObject> _createdObject;                // empty until the object exists; then "Done" changes it
   std::vector<PlacemarkCreationDto> _formsWithUnknownOutcome;  // sent forms that the server may have stored
-  std::set<std::string> _idsOnLayerBeforeSending;              // ids of the layer's placemarks in the scene
+  std::set<std::string> _placemarkIdsBeforeSending;            // ids of the layer's placemarks in the scene
   Sending _sending{*this};
 };
 

@@ -24,14 +24,14 @@ void DataCollectionSearch::UpdateSearchResult(std::string keyword) {
 // that match the open folder and the search text.
 void DataCollectionSearch::UpdateSearchStatus() const {
   const bool isSearching = !_searchText.empty();
-  const bool showsFolders = !isSearching && !_openFolderId && FolderRows.size() > 1;
-  for (const auto& folderRow : FolderRows) folderRow->SetActive(showsFolders);
+  const bool areFoldersShown = !isSearching && !_openFolderId && FolderRows.size() > 1;
+  for (const auto& folderRow : FolderRows) folderRow->SetActive(areFoldersShown);
   for (const auto& recentRow : RecentRows) recentRow->SetActive(!isSearching);
-  for (const TemplateRow& row : TemplateRows) {
-    const bool isInOpenFolder = !_openFolderId || row.DataSourceId == *_openFolderId;
-    const bool matchesSearch = ContainsForUser(row.Name, _searchText);
-    row.RowObject->SetActive(isInOpenFolder && matchesSearch && !showsFolders);
-    row.DataSourceTitle->SetActive(!_openFolderId);
+  for (const TemplateRow& templateRow : TemplateRows) {
+    const bool isInOpenFolder = !_openFolderId || templateRow.DataSourceId == *_openFolderId;
+    const bool matchesSearch = ContainsForUser(templateRow.Name, _searchText);
+    templateRow.RowObject->SetActive(isInOpenFolder && matchesSearch && !areFoldersShown);
+    templateRow.DataSourceTitle->SetActive(!_openFolderId);
   }
   if (!TemplateRows.empty()) ScrollToTop(*TemplateRows.front().RowObject->Parent());
 }

@@ -19,7 +19,9 @@ namespace plom {
 namespace {
 
 // Returns the scene's origin without its altitude, because GetCoordinates() converts only horizontal positions.
-GeoCoordinate SceneOrigin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
+GeoCoordinate SceneOriginWithoutAltitude() {
+  return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude();
+}
 
 // True if captions and attributes can be matched by their order: there are equally many, and no caption is the key of
 // another attribute.
@@ -46,16 +48,17 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   return fix;
 }
 
-GeoCoordinate DataCollectionUtils::MeasuredPosition(const GnssData& fix, double poleHeight, bool isReceiverOnPole) {
-  GeoCoordinate position = ToGeoCoordinate(fix);
+GeoCoordinate DataCollectionUtils::GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole) {
+  GeoCoordinate horizontalLocation = ToGeoCoordinate(fix);
   if (!isReceiverOnPole) {
     const LocationEstimate userEstimate = LocateUser();
     const bool isSceneReliable = userEstimate.Source == LocationSource::Scene && IsTrackingUsable();
-    position = isSceneReliable ? userEstimate.Position
-                               : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
+    horizontalLocation = isSceneReliable
+                             ? userEstimate.Position
+                             : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
-  return {position.Latitude, position.Longitude, altitude};
+  return {horizontalLocation.Latitude, horizontalLocation.Longitude, altitude};
 }
 
 bool DataCollectionUtils::CanPlaceAtFix(const GnssData& fix, GnssMode mode) {
@@ -70,20 +73,20 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
 }
 
 bool DataCollectionUtils::IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole) {
-  const auto& tracking = SingletonOf<TrackingWatch>();
-  return fix.MeasuredAt >= tracking.StableTrackingSince() ||
-         (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= tracking.TrackedSince()));
+  const auto& trackingWatch = SingletonOf<TrackingWatch>();
+  return fix.MeasuredAt >= trackingWatch.StableTrackingSince() ||
+         (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= trackingWatch.TrackedSince()));
 }
 
-void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {
+void DataCollectionUtils::WarnIfPoorFix(const GnssData& fix) {
   if (!IsGnssDataValid(fix)) NotifyUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
   const Vector3 localPosition = SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
-  const GeoCoordinate origin = SceneOrigin();
+  const GeoCoordinate sceneOrigin = SceneOriginWithoutAltitude();
   const Geodetic location =
-      GpsUtils::EnuToGeodetic({localPosition.x, localPosition.z, 0}, origin.Latitude, origin.Longitude, 0);
+      GpsUtils::EnuToGeodetic({localPosition.x, localPosition.z, 0}, sceneOrigin.Latitude, sceneOrigin.Longitude, 0);
   return GeoCoordinate(location.Latitude, location.Longitude);
 }
 
@@ -117,12 +120,13 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
   const bool canMatchByOrder = CanMatchByOrder(captions, attributesInfos);
   std::vector<AttributeFieldViewModel> fields;
   for (std::size_t i = 0; i < attributesInfos.size(); ++i) {
-    const auto& [key, info] = attributesInfos[i];
+    const auto& [attributeKey, attributeInfo] = attributesInfos[i];
     const auto matchingCaption = canMatchByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                                 : std::ranges::find(captions, key, &KeyValue::Key);
-    const KeyValue caption = matchingCaption == captions.end() ? KeyValue{key, {}} : *matchingCaption;
-    const auto* value = FindIn(placemark.DynamicProperties, key);
-    fields.push_back({info, caption.Key, key.empty() ? caption.Key : key, value ? *value : caption.Value});
+                                                 : std::ranges::find(captions, attributeKey, &KeyValue::Key);
+    const KeyValue caption = matchingCaption == captions.end() ? KeyValue{attributeKey, {}} : *matchingCaption;
+    const auto* attributeValue = FindIn(placemark.DynamicProperties, attributeKey);
+    fields.push_back({attributeInfo, caption.Key, attributeKey.empty() ? caption.Key : attributeKey,
+                      attributeValue ? *attributeValue : caption.Value});
   }
   return fields;
 }

@@ -19,7 +19,7 @@ struct DataCollectionUtils {
   // - With a pole, this is the foot of the pole.
   // - Without a pole, this is the point below the phone. Its latitude and longitude come from the scene if the user's
   //   position in the scene is reliable, because that is steadier than a fix.
-  static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
+  static GeoCoordinate GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
   // True if a fix can still be used for the receiver's current position. One of these conditions is enough:
@@ -27,7 +27,7 @@ struct DataCollectionUtils {
   // - Tracking is usable now, and the receiver is not on a pole.
   // - Tracking is usable now, and has not been interrupted since the fix. It may have jumped.
   static bool IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole);
-  static void WarnOfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
+  static void WarnIfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // the result has no altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

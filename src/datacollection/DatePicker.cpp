@@ -59,9 +59,9 @@ void DatePicker::ShowMonth() {
       continue;
     }
     const std::string dayNumber = std::to_string(static_cast<unsigned>(date.day()));
-    auto& button =
+    auto& dayButton =
         AddActionButton(*DayGrid, dayNumber, dayNumber, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
-    button.Clicked.AddListener(this, [this, date] {
+    dayButton.Clicked.AddListener(this, [this, date] {
       Object().SetActive(false);
       DatePicked.Invoke(date);
     });
@@ -78,15 +78,15 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   titleFormat.Size = 14;  // fits between the arrows
   picker.Title = &AddText(card, "Title", "", titleFormat);
   RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-  const auto addArrow = [&](const char* name, std::string_view icon, float side, float offset, months change) {
-    auto& button = AddIconButton(card, name, icon, Background::Sheet);
-    RectOf(button.Object()).PlaceAtAnchor({side, 1}, {TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE}, {offset, 0});
-    button.Clicked.AddListener(&picker, [&picker, change] { picker.ChangeMonth(change); });
+  const auto addArrowButton = [&](const char* name, std::string_view icon, float side, float offset, months change) {
+    auto& arrowButton = AddIconButton(card, name, icon, Background::Sheet);
+    RectOf(arrowButton.Object()).PlaceAtAnchor({side, 1}, {TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE}, {offset, 0});
+    arrowButton.Clicked.AddListener(&picker, [&picker, change] { picker.ChangeMonth(change); });
   };
-  addArrow("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
-  addArrow("MonthBefore", ICON_BACK, 0, TOUCH_TARGET_SIZE, months(-1));
-  addArrow("MonthAfter", ICON_FORWARD, 1, -TOUCH_TARGET_SIZE, months(1));
-  addArrow("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
+  addArrowButton("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
+  addArrowButton("MonthBefore", ICON_BACK, 0, TOUCH_TARGET_SIZE, months(-1));
+  addArrowButton("MonthAfter", ICON_FORWARD, 1, -TOUCH_TARGET_SIZE, months(1));
+  addArrowButton("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
 
   SceneObject& dayGrid = AddRectangle(card, "Days");
   RectOf(dayGrid).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_TARGET_SIZE + SCREEN_SPACING);

@@ -4,15 +4,15 @@ namespace plom {
 
 void DropDownMenu::OnCreated() {
   OpenButton->Clicked.AddListener(this, &DropDownMenu::OnButtonClick);
-  HideTimer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
+  AutoHideTimer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
   for (Button* button : ButtonsContainer->GetAllInChildren<Button>(true))
-    button->Clicked.AddListener(this, [this] { HideTimer->ResetTimer(); });
+    button->Clicked.AddListener(this, [this] { AutoHideTimer->ResetTimer(); });
 }
 
 void DropDownMenu::SetExpanded(bool isExpanded) {
   ButtonsContainer->SetActive(isExpanded);
-  HideTimer->Object().SetActive(isExpanded);
-  HideTimer->ResetTimer();
+  AutoHideTimer->Object().SetActive(isExpanded);
+  AutoHideTimer->ResetTimer();
 }
 
 }  // namespace plom

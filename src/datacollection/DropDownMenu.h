@@ -10,7 +10,7 @@ class DropDownMenu : public Component {
  public:
   Ref<Button> OpenButton;
   Ref<SceneObject> ButtonsContainer;
-  Ref<FillingTimerController> HideTimer;
+  Ref<FillingTimerController> AutoHideTimer;
 
   void OnButtonClick() { SetExpanded(!ButtonsContainer->IsActiveSelf()); }
   void Collapse() { SetExpanded(false); }

@@ -10,8 +10,8 @@ namespace {
 
 constexpr float WINDOW_WIDTH = 304;
 
-Button& AddValueRow(SceneObject& content, const std::string& text, bool isSelected) {
-  auto& row = AddButton(content, text, text);
+Button& AddValueRow(SceneObject& rowContainer, const std::string& valueText, bool isSelected) {
+  auto& row = AddButton(rowContainer, valueText, valueText);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
   caption->SetFormat(FormatOf(TextRole::Body));
@@ -30,15 +30,15 @@ void DropDownWindow::OnCreated() {
 void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey) {
   Object().SetActive(true);
   Object().SetAsLastSibling();
-  SceneObject& content = List->Content->Object();
-  DestroyChildren(content, true);
+  SceneObject& rowContainer = List->Content->Object();
+  DestroyChildren(rowContainer, true);
   _selectedRow = nullptr;
-  for (const auto& [key, text] : variants) {
-    const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
-    auto& row = AddValueRow(content, text, isSelected);
+  for (const auto& [valueKey, valueText] : variants) {
+    const bool isSelected = EqualsIgnoreCase(valueKey, selectedItemKey);
+    auto& row = AddValueRow(rowContainer, valueText, isSelected);
     if (isSelected) _selectedRow = &row.Object();
-    row.Clicked.AddListener(this, [this, key = key] {
-      OnValueChanged.Invoke(key);
+    row.Clicked.AddListener(this, [this, valueKey = valueKey] {
+      OnValueChanged.Invoke(valueKey);
       CloseDialog();
     });
   }
@@ -74,10 +74,10 @@ Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& 
 DropDownWindow& AddDropDownWindow(SceneObject& screenRoot) {
   Button& shade = AddShadedCard(screenRoot, "DropDownWindow", {WINDOW_WIDTH, 0});
   auto& window = shade.Object().Add<DropDownWindow>();
-  auto& list = AddScrollView(*shade.Object().FindChild("Card"), "List");
-  RectOf(list.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
-  list.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  window.List = &list;
+  auto& valueList = AddScrollView(*shade.Object().FindChild("Card"), "List");
+  RectOf(valueList.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  valueList.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  window.List = &valueList;
   shade.Clicked.AddListener(&window, &DropDownWindow::CloseDialog);
   return window;
 }

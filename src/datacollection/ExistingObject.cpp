@@ -11,7 +11,7 @@
 namespace plom {
 namespace {
 
-void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
+void SetRecordGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
   // The record also has an altitude of its own. The first vertex's altitude replaces it in two cases:
@@ -66,7 +66,7 @@ std::vector<NewPosition*> PositionsOf(IGeometryDto& placedGeometry) {
 
 // Returns the recorded position of a placemark that is in the scene. For a line, this is its first vertex. std::nullopt
 // if the placemark is not loaded.
-std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::string& placemarkId) {
+std::optional<PointGeometry> PositionOfShownPlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
   const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
   if (!placemark) return {};
   const PlacemarkBaseDataViewModel& record =
@@ -83,7 +83,7 @@ GeometryDtoPtr CopyOf(const GeometryDtoPtr& placedGeometry) {
 }  // namespace
 
 void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record) {
-  const auto shownPosition = ShownPosition(record.DataSourceId, record.Id);
+  const auto shownPosition = PositionOfShownPlacemark(record.DataSourceId, record.Id);
   const PointGeometry recordedPosition(record.Latitude, record.Longitude, record.Altitude);
   if (shownPosition &&
       !(IsSamePosition(recordedPosition, *shownPosition) && IsSameHeight(recordedPosition, *shownPosition)))
@@ -92,15 +92,16 @@ void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record) {
 
 bool ExistingObject::IsPlacemarkShownAt(const GeometryDtoPtr& placedGeometry, const Guid& dataSourceId,
                                         const std::string& placemarkId) {
-  const auto shownPosition = ShownPosition(dataSourceId, placemarkId);
+  const auto shownPosition = PositionOfShownPlacemark(dataSourceId, placemarkId);
   return shownPosition && IsSamePosition(PointsOf(ToGeometry(placedGeometry)).at(0), *shownPosition);
 }
 
-std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
-                                                 std::vector<AttributeFieldDto> now) {
-  std::erase_if(
-      now, [&](const AttributeFieldDto& attribute) { return std::ranges::find(before, attribute) != before.end(); });
-  return now;
+std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& attributesBefore,
+                                                 std::vector<AttributeFieldDto> attributesNow) {
+  std::erase_if(attributesNow, [&](const AttributeFieldDto& attribute) {
+    return std::ranges::find(attributesBefore, attribute) != attributesBefore.end();
+  });
+  return attributesNow;
 }
 
 ExistingObject::ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
@@ -110,7 +111,7 @@ ExistingObject::ExistingObject(PlacemarkInitializationViewModel model, std::vect
       _savedVertices(PointsOf(geometry)),
       _templateRecord(std::move(templateRecord)) {}
 
-FeatureLayerAddress ExistingObject::LayerOf(const PlacemarkInitializationViewModel& model) {
+FeatureLayerAddress ExistingObject::LayerAddressOf(const PlacemarkInitializationViewModel& model) {
   return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
           model.FeatureLayerConfigurationId};
 }
@@ -123,14 +124,15 @@ bool ExistingObject::IsFormSaved(const PlacemarkCreationDto& form) const {
 PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDto& form) const {
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_objectModel.FullDataViewModel);
   WriteAttributes(ChangedAttributes(_savedAttributes, form.Attributes), *record);
-  SetGeometry(*record, ToGeometry(form.Geometry));
+  SetRecordGeometry(*record, ToGeometry(form.Geometry));
   return record;
 }
 
 Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
   if (IsFormSaved(form)) co_return;
   PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
-  const auto reloadTask = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_objectModel), record.Id));
+  const auto reloadTask =
+      AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerAddressOf(_objectModel), record.Id));
   co_yield reloadTask.Run();
   _isRecordDeleted = plom::IsRecordDeleted(reloadTask.Exception());
   if (!reloadTask.IsFaulted()) {
@@ -140,9 +142,9 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
   }
 
   std::exception_ptr failure;
-  if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_savedAttributes, form.Attributes);
-      !changes.empty()) {
-    const Task<> savingTask(sending.ReportOutcomeOf(SaveAttributes(reloadTask, changes),
+  if (const std::vector<AttributeFieldDto> changedAttributes = ChangedAttributes(_savedAttributes, form.Attributes);
+      !changedAttributes.empty()) {
+    const Task<> savingTask(sending.ReportOutcomeOf(SaveAttributes(reloadTask, changedAttributes),
                                                     "SystemMessages/placemark_attributes_update_success",
                                                     "SystemMessages/placemark_attributes_update_failed"));
     co_yield savingTask.Run();
@@ -160,55 +162,58 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
   SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changes) {
+Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask,
+                                       std::vector<AttributeFieldDto> changedAttributes) {
   reloadTask.Wait();
   PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
   PlacemarkFullDataViewModel changedRecord = record;
-  WriteAttributes(changes, changedRecord);
+  WriteAttributes(changedAttributes, changedRecord);
   std::vector<KeyValue> changedValues;
-  for (const AttributeFieldDto& change : changes) changedValues.push_back({change.Alias, change.DynamicPropertyValue});
+  for (const AttributeFieldDto& changedAttribute : changedAttributes)
+    changedValues.push_back({changedAttribute.Alias, changedAttribute.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
   // Removes the changed attributes, because their values are uncertain until the response.
-  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {
-    return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
+  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& savedAttribute) {
+    return std::ranges::find(changedAttributes, savedAttribute.Alias, &AttributeFieldDto::Alias) !=
+           changedAttributes.end();
   });
   const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
-      LayerOf(_objectModel), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties,
+      LayerAddressOf(_objectModel), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties,
       std::move(changedValues)));
   co_yield updateTask.Run();
   if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedAttributes = attributesBefore;
   updateTask.Wait();
-  WriteAttributes(changes, record);
-  _savedAttributes.insert(_savedAttributes.end(), changes.begin(), changes.end());
+  WriteAttributes(changedAttributes, record);
+  _savedAttributes.insert(_savedAttributes.end(), changedAttributes.begin(), changedAttributes.end());
 }
 
 Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry) {
   reloadTask.Wait();
   PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
-  const GeometryDtoPtr recordedGeometry = MergeWithRecord(placedGeometry);
+  const GeometryDtoPtr recordedGeometry = MergePositionWithRecord(placedGeometry);
   // Replaces the changed coordinates by NaN, because they are uncertain until the response.
   const auto verticesBefore = std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placedGeometry));
   const Task<> updateTask(
-      SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_objectModel), record.Id, recordedGeometry));
+      SingletonOf<PlacemarkApiFacade>().EditPosition(LayerAddressOf(_objectModel), record.Id, recordedGeometry));
   co_yield updateTask.Run();
   if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedVertices = verticesBefore;
   updateTask.Wait();
-  SetGeometry(record, ToGeometry(recordedGeometry));
+  SetRecordGeometry(record, ToGeometry(recordedGeometry));
   _savedVertices = PointsOf(ToGeometry(placedGeometry));
   ShowInScene();
 }
 
-GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placedGeometry,
-                                                   const PlacemarkDataViewModel& templateRecord) {
+GeometryDtoPtr ExistingObject::CopyWithRecordedHeights(const GeometryDtoPtr& placedGeometry,
+                                                       const PlacemarkDataViewModel& templateRecord) {
   const GeometryDtoPtr recordedGeometry = CopyOf(placedGeometry);
   for (NewPosition* position : PositionsOf(*recordedGeometry))
     position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, templateRecord);
   return recordedGeometry;
 }
 
-GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placedGeometry) const {
+GeometryDtoPtr ExistingObject::MergePositionWithRecord(const GeometryDtoPtr& placedGeometry) const {
   const GeometryDtoPtr mergedGeometry =
-      _templateRecord ? WithRecordedHeights(placedGeometry, *_templateRecord) : CopyOf(placedGeometry);
+      _templateRecord ? CopyWithRecordedHeights(placedGeometry, *_templateRecord) : CopyOf(placedGeometry);
   const std::vector<NewPosition*> mergedPositions = PositionsOf(*mergedGeometry);
   const std::vector<PointGeometry> recordedVertices = PointsOf(_objectModel.FullDataViewModel->Geometry);
   const std::vector<PointGeometry> unchangedCoordinates = ReplaceChangesByNan(_savedVertices, placedGeometry);

@@ -27,16 +27,16 @@ class ExistingObject {
   bool IsRecordDeleted() const { return _isRecordDeleted; }  // by somebody else; detected by the last SaveChanges()
 
   // Returns a copy of a new object's geometry with the heights that its record stores.
-  static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placedGeometry,
-                                            const PlacemarkDataViewModel& templateRecord);
-  static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
+  static GeometryDtoPtr CopyWithRecordedHeights(const GeometryDtoPtr& placedGeometry,
+                                                const PlacemarkDataViewModel& templateRecord);
+  static FeatureLayerAddress LayerAddressOf(const PlacemarkInitializationViewModel& model);
   static bool IsPlacemarkShownAt(const GeometryDtoPtr& placedGeometry, const Guid& dataSourceId,
                                  const std::string& placemarkId);
 
  private:
-  Routine SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changes);
+  Routine SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changedAttributes);
   Routine SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry);
-  GeometryDtoPtr MergeWithRecord(const GeometryDtoPtr& placedGeometry) const;
+  GeometryDtoPtr MergePositionWithRecord(const GeometryDtoPtr& placedGeometry) const;
 
   PlacemarkInitializationViewModel _objectModel;
   // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing
@@ -50,7 +50,7 @@ class ExistingObject {
 // Reloads the layer if the scene shows the record at another position, for example because a colleague has moved it.
 void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record);
 
-std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
-                                                 std::vector<AttributeFieldDto> now);
+std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& attributesBefore,
+                                                 std::vector<AttributeFieldDto> attributesNow);
 
 }  // namespace plom

@@ -48,10 +48,10 @@ FieldType FieldTypeComparer::GetFieldValueType(const std::string& fieldType) {
       {"int64", FieldType::Long},  {"single", FieldType::Float},     {"string", FieldType::String},
       {"guid", FieldType::Guid},   {"datetime", FieldType::DateTime}};
   if (fieldType.empty()) throw std::invalid_argument("[FieldTypeComparer]: Argument null or empty");
-  const auto found = TYPES_BY_NAME.find(ToLowerInvariant(fieldType));
-  if (found == TYPES_BY_NAME.end())
+  const auto typeEntry = TYPES_BY_NAME.find(ToLowerInvariant(fieldType));
+  if (typeEntry == TYPES_BY_NAME.end())
     throw std::invalid_argument("[FieldTypeComparer]: Object with type " + fieldType + " is not supported");
-  return found->second;
+  return typeEntry->second;
 }
 
 bool FieldTypeComparer::IsInteger(FieldType type) {

@@ -13,9 +13,9 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
   _isExistingObject = isExistingObject;
   const AttributeFieldFactory fieldFactory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
   try {
-    for (const AttributeFieldViewModel& model :
+    for (const AttributeFieldViewModel& fieldModel :
          DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
-      _fields.push_back(fieldFactory.Create(model));
+      _fields.push_back(fieldFactory.Create(fieldModel));
       SubscribeToField(*_fields.back());
     }
   } catch (...) {
@@ -27,7 +27,7 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
 
 // Validates the form after each edit of this field. Keeps a text field above the keyboard while the user edits it.
 void InfoCardAttributesControlle::SubscribeToField(IAttributeField& field) {
-  const bool isTextField = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
+  const bool isTextField = field.FieldKind() == FieldType::Inputfield || field.FieldKind() == FieldType::DefaultField;
   field.FieldSelected.AddListener(this, [this, isTextField](RectTransform& rectangle) {
     EditingBegan.Invoke();
     if (isTextField) AboveKeyboardField->PlaceFieldAboveKeyboard(&rectangle);
@@ -72,13 +72,13 @@ void InfoCardAttributesControlle::Dispose() {
 void PreviewHeader::WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                                         const std::string& templateName, const TexturePtr& gisSymbol) {
   UpdateLocationInfo(location);
-  const Colour colour = HexToColor(templateMainColor);
+  const Colour templateColour = HexToColor(templateMainColor);
   TemplateName->SetText(templateName);
-  ColouredCircle->SetTint(colour);
+  ColouredCircle->SetTint(templateColour);
   GisSymbol->Object().SetActive(gisSymbol != nullptr);
   DefaultSymbol->Object().SetActive(gisSymbol == nullptr);
   GisSymbol->SetTexture(gisSymbol);
-  DefaultSymbol->SetTint(colour);
+  DefaultSymbol->SetTint(templateColour);
 }
 
 void PreviewHeader::UpdateLocationInfo(const GeoCoordinate& location) {
@@ -97,11 +97,11 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   auto& header = row.Add<PreviewHeader>();
   const auto addSymbol = [&](const char* name, TexturePtr texture) {
-    auto& symbol = AddImage(row, name, WHITE, std::move(texture));
-    symbol.IsHittable = false;
-    symbol.SetPreserveAspect(true);
-    RectOf(symbol.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
-    return &symbol;
+    auto& symbolImage = AddImage(row, name, WHITE, std::move(texture));
+    symbolImage.IsHittable = false;
+    symbolImage.SetPreserveAspect(true);
+    RectOf(symbolImage.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
+    return &symbolImage;
   };
   header.GisSymbol = addSymbol("GisSymbol", nullptr);
   header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_MAP_PIN));
@@ -115,41 +115,41 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   RectOf(textContainer).FillParent(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
   textContainer.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // at the left, and vertically centred
   const auto addTextLine = [&](const char* name, TextRole role) {
-    TextFormat format = FormatOf(role, background);
-    format.Wrap = false;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    return &AddText(textContainer, name, "", format);
+    TextFormat textFormat = FormatOf(role, background);
+    textFormat.Wrap = false;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    return &AddText(textContainer, name, "", textFormat);
   };
   header.TemplateName = addTextLine("Name", TextRole::Heading);
   header.Location = addTextLine("Location", TextRole::Note);
   return header;
 }
 
-PreviewHeader& AddFormButton(SceneObject& parent) {
+PreviewHeader& AddOpenFormButton(SceneObject& parent) {
   auto& header = AddPreviewHeader(parent, Background::Glass);
   SceneObject& row = header.Object();
   auto& background = row.Add<ImageGraphic>();  // the whole row can be tapped
   background.SetSprite(RoundedSprite());
   background.SetTint(GLASS_FIELD_COLOUR);
   row.Add<Button>();
-  auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
-  RectOf(arrow.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+  auto& openArrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
+  RectOf(openArrow.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
 
   SceneObject& textContainer = *header.Location->Object().Parent();
   RectOf(textContainer).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
-  TextFormat format = header.Location->Format();
-  format.Tint = GLASS_WARNING_COLOUR;
-  format.Wrap = true;
-  header.Warning = &AddText(textContainer, "Warning", "", format);
+  TextFormat textFormat = header.Location->Format();
+  textFormat.Tint = GLASS_WARNING_COLOUR;
+  textFormat.Wrap = true;
+  header.Warning = &AddText(textContainer, "Warning", "", textFormat);
   return header;
 }
 
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark) {
-  TexturePtr symbol;
+  TexturePtr gisSymbol;
   if (!placemark.GISSymbolHash.empty())
-    symbol = SingletonOf<IPlacemarksManager>().GetPlacemarkGisSymbol(placemark.GISSymbolHash);
-  if (!symbol && !placemark.GISSymbol.empty()) SymbolsCache::TryGetSymbolFromBase64(placemark.GISSymbol, symbol);
-  return symbol;
+    gisSymbol = SingletonOf<IPlacemarksManager>().GetPlacemarkGisSymbol(placemark.GISSymbolHash);
+  if (!gisSymbol && !placemark.GISSymbol.empty()) SymbolsCache::TryGetSymbolFromBase64(placemark.GISSymbol, gisSymbol);
+  return gisSymbol;
 }
 
 }  // namespace plom

@@ -53,7 +53,7 @@ class PreviewHeader : public Component {
 // Adds a row with symbol, name and location.
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background);
 // Like AddPreviewHeader(), but the row is a button that opens the form.
-PreviewHeader& AddFormButton(SceneObject& parent);
+PreviewHeader& AddOpenFormButton(SceneObject& parent);
 // Returns the image of the record's symbol, or null.
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark);
 

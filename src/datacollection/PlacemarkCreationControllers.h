@@ -43,7 +43,7 @@ class PointCreationController : public IPlacemarkCreationController {
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
  public:
   Event<const UndoRedoCommand&> LineEditionEvent;
-  Event<> LineUpdated;  // after each change of the line or its selection, also by undo and redo
+  Event<> LineOrSelectionChanged;  // after each change of the line or its selection, also by undo and redo
 
   // Starts with the vertices of the record. Throws std::invalid_argument if the record has a geometry that is not a
   // line.
@@ -54,7 +54,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
-  bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
+  bool HasActiveVertex() const { return _editedLine.ActiveVertex >= 0; }
   void AddPointRequest();
   // Move the active vertex to the pointer, or delete this vertex. If the user may mean another vertex, both functions
   // only ask the user to tap a vertex.
@@ -75,10 +75,10 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void LoadRecordedVertices(double poleHeight);
   void ComputeScenePositions(Line& line) const;
   Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
-  void CopyDepthFrom(int sourceIndex, Vertex& vertex) const;
+  void CopyDepthFromVertex(int sourceIndex, Vertex& vertex) const;
   bool CheckUserMeansActiveVertex() const;
   float HeightAboveGround(const Vertex& vertex) const;
-  void CommitEdit(Line line);
+  void CommitLineEdit(Line line);
   void CommitPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
   void SelectVertex(int vertexIndex);
@@ -86,9 +86,9 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   const bool _hasAbsoluteHeights, _usesExternalReceiver;
   const PlacemarkFullPtr _lineRecord;  // for a new line, a copy of the template's record
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
   Ref<TemplateLineRenderer> _lineRenderer;
-  Line _line;
+  Line _editedLine;
 };
 
 }  // namespace plom

@@ -31,10 +31,10 @@ PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
 
 std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
   if (InitialValue && !InitialValue->empty()) return *InitialValue;
-  const std::string& key = AttributeInfo.DefaultValueKey;
-  if (key.empty() || AttributeInfo.Type != AttributeType::CodedValue) return key;
-  const std::string* text = FindIn(AttributeInfo.Values, key);
-  return text ? *text : key;
+  const std::string& defaultKey = AttributeInfo.DefaultValueKey;
+  if (defaultKey.empty() || AttributeInfo.Type != AttributeType::CodedValue) return defaultKey;
+  const std::string* defaultText = FindIn(AttributeInfo.Values, defaultKey);
+  return defaultText ? *defaultText : defaultKey;
 }
 
 void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record) {

@@ -39,7 +39,7 @@ void PlacemarkCreationMenuController::OnCreated() {
   Attributes->ValidateFieldsContentEvent.AddListener(this,
                                                      &PlacemarkCreationMenuController::ValidateFieldsContentHandler);
   Attributes->EditingBegan.AddListener(this, &PlacemarkCreationMenuController::StopAiming);
-  Sheet->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
+  FormSheet->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
     const bool isFormOpen = direction == SwipeDirection::Up;
     FormButton->Object().SetActive(!isFormOpen);
     OutsideFormBlocker->SetActive(isFormOpen && DisplayOrientation::Instance().IsPortrait());
@@ -68,7 +68,7 @@ void PlacemarkCreationMenuController::OnCreated() {
 // ---- start and end of a placement ----
 
 void PlacemarkCreationMenuController::Enable() {
-  _shownReliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   Object().SetActive(true);
 }
 
@@ -77,7 +77,7 @@ void PlacemarkCreationMenuController::Initialize(
     const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
     const Ref<IArPlaneDetector>& arPlaneDetector) {
   initializationModel.ThrowIfIncomplete();
-  ReleasePlacement();
+  EndPlacement();
   _objectModel = std::move(initializationModel);
   _options = applicationOptionsManager;
   try {
@@ -92,41 +92,43 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
                                                      const Ref<IArPlaneDetector>& arPlaneDetector) {
   ShowTemplateData(gisSymbolImage);
   ActivateGnssElevationIfNeed();
-  const ApplicationOptionsViewModel options = _options->GetOptions();
-  _poleHeightDetector.emplace(arPlaneDetector, options);
+  const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+  _poleHeightDetector.emplace(arPlaneDetector, applicationOptions);
 
   const auto pointerObject = Instantiate(BuildTemplatePointer, "TemplatePointer");
-  _pointer = pointerObject->Get<TemplatePointer>();
+  _placementPointer = pointerObject->Get<TemplatePointer>();
   auto& pointerPlacement = *PointerPlacementController;
   const bool isLine = PlacedObjectType(*_objectModel.FullDataViewModel) == ObjectType::Line;
-  pointerPlacement.Initialize(_pointer, arPlaneDetector,
+  pointerPlacement.Initialize(_placementPointer, arPlaneDetector,
                               isLine ? PlacementControlType::Auto : PlacementControlType::Hand,
                               _objectModel.IsExistingObject);
   CreateGeometryController();
-  const InitialData& startData = _objectModel.InitialPointData;
+  const InitialData& startPositionData = _objectModel.InitialPointData;
   const auto& fix = _objectModel.ReadGnssData;
-  const bool canPlaceAtFix = fix && DataCollectionUtils::CanPlaceAtFix(*fix, options.GnssMode);
-  pointerPlacement.StartAt(
-      _geometryController->ChoosePlacementStrategy(startData), startData.InitialPosition,
-      {startData.InialLocation, canPlaceAtFix ? fix : std::nullopt, _objectModel.InitialPoleHeight});
+  const bool canPlaceAtFix = fix && DataCollectionUtils::CanPlaceAtFix(*fix, applicationOptions.GnssMode);
+  pointerPlacement.SetStartPosition(
+      _geometryController->ChoosePlacementStrategy(startPositionData), startPositionData.InitialPosition,
+      {startPositionData.InialLocation, canPlaceAtFix ? fix : std::nullopt, _objectModel.InitialPoleHeight});
   AddArrowToPointer();
 
-  for (const auto& button : VertexButtons) button->Object().SetActive(isLine);
+  for (const auto& vertexButton : VertexButtons) vertexButton->Object().SetActive(isLine);
   Menu->Collapse();
   UndoRedo->SetInteractability(true);
   Hints->Reset(_objectModel.IsExistingObject);
   Hints->ShowHint(pointerPlacement.GetControlType(), PlacementType::None);
-  CloseSheet();
+  CloseFormSheet();
   if (isLine) TemplatePlacementRequested();
 }
 
 // Creates the controller for this type of object, and stores its changes as undo commands.
 void PlacemarkCreationMenuController::CreateGeometryController() {
   auto& pointerPlacement = *PointerPlacementController;
-  const auto storeUndoCommand = [this](const UndoRedoCommand& command) { UndoRedo->Commands.RememberCommand(command); };
+  const auto storeUndoCommand = [this](const UndoRedoCommand& command) {
+    UndoRedo->CommandHistory.RememberCommand(command);
+  };
   const ObjectType objectType = PlacedObjectType(*_objectModel.FullDataViewModel);
   if (objectType == ObjectType::Line) {
-    auto lineController = std::make_unique<LineCreationController>(_objectModel, _pointer, pointerPlacement);
+    auto lineController = std::make_unique<LineCreationController>(_objectModel, _placementPointer, pointerPlacement);
     lineController->LineEditionEvent.AddListener(
         this, [this, storeUndoCommand, &lineController = *lineController](const UndoRedoCommand& command) {
           storeUndoCommand(command);
@@ -136,7 +138,7 @@ void PlacemarkCreationMenuController::CreateGeometryController() {
       for (const std::size_t buttonIndex : {1, 2})
         VertexButtons.at(buttonIndex)->SetInteractable(lineController.HasActiveVertex());
     };
-    lineController->LineUpdated.AddListener(this, updateVertexButtons);
+    lineController->LineOrSelectionChanged.AddListener(this, updateVertexButtons);
     updateVertexButtons();
     _geometryController = std::move(lineController);
   } else if (objectType == ObjectType::Point) {
@@ -149,7 +151,7 @@ void PlacemarkCreationMenuController::CreateGeometryController() {
 
 // Adds an arrow that shows the direction to the pointer while the pointer is out of view.
 void PlacemarkCreationMenuController::AddArrowToPointer() {
-  const Ref<SceneObject> pointerObject = &_pointer->Object();
+  const Ref<SceneObject> pointerObject = &_placementPointer->Object();
   _arrowToPointer = Instantiate(BuildArrowToObject, "ArrowPointer");
   AddToRoot(*_arrowToPointer);
   _arrowToPointer->Add<LookAtObject>().Initialize(pointerObject);
@@ -160,10 +162,10 @@ void PlacemarkCreationMenuController::AddArrowToPointer() {
 }
 
 void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
-  ApplicationOptionsViewModel options = _options->GetOptions();
-  if (options.GnssMode != GnssMode::ExternalOnly || options.IsGnssElevationEnabled) return;
-  options.IsGnssElevationEnabled = true;
-  _options->UpdateOptions(options);
+  ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+  if (applicationOptions.GnssMode != GnssMode::ExternalOnly || applicationOptions.IsGnssElevationEnabled) return;
+  applicationOptions.IsGnssElevationEnabled = true;
+  _options->UpdateOptions(applicationOptions);
   NotifyUser(NotificationType::Info, "Placement/heights_from_receiver");
 }
 
@@ -173,23 +175,23 @@ void PlacemarkCreationMenuController::Disable() {
   auto& pointerPlacement = *PointerPlacementController;
   if (IsPoint() && pointerPlacement.GetControlType() == PlacementControlType::Camera)
     pointerPlacement.StopMovingPointer();
-  CloseSheet();
+  CloseFormSheet();
   AboveKeyboardField->ReplaceFieldToDefaultPosition();
   Object().SetActive(false);
 }
 
-void PlacemarkCreationMenuController::CloseSheet() {
-  Sheet->SetScenario(SheetScenarioName());
-  Sheet->ForcedStop();
+void PlacemarkCreationMenuController::CloseFormSheet() {
+  FormSheet->SetScenario(SheetScenarioName());
+  FormSheet->ForcedStop();
 }
 
 void PlacemarkCreationMenuController::Dispose() {
-  ReleasePlacement();
-  _shownReliefToken = nullptr;
+  EndPlacement();
+  _reliefVisibilityToken = nullptr;
   Object().SetActive(false);
 }
 
-void PlacemarkCreationMenuController::ReleasePlacement() {
+void PlacemarkCreationMenuController::EndPlacement() {
   if (!_options) return;
   _options = nullptr;
   _geometryController = nullptr;
@@ -198,11 +200,11 @@ void PlacemarkCreationMenuController::ReleasePlacement() {
     PointerPlacementController->Dispose();
     PointerPlacementController->TemplateEditingCommandEvent.RemoveListeners(this);
   }
-  if (UndoRedo) UndoRedo->Commands.Clear();
+  if (UndoRedo) UndoRedo->CommandHistory.Clear();
   if (Attributes) Attributes->Dispose();
   if (auto* arrowVisibility = Object().Get<ShowWhenTrackableInView>()) arrowVisibility->CancelAllTimers();
   Destroy(_arrowToPointer);
-  if (_pointer) Destroy(Ref<SceneObject>(&_pointer->Object()));
+  if (_placementPointer) Destroy(Ref<SceneObject>(&_placementPointer->Object()));
 }
 
 // ---- the form ----
@@ -213,28 +215,28 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
     header->WriteInfoIntoHeader(_objectModel.InitialPointData.InialLocation, placemark.MainColor,
                                 _objectModel.HeaderText, gisSymbolImage);
   Attributes->ShowTemplateDataFields(placemark, _objectModel.AttributesInfos, _objectModel.IsExistingObject);
-  _hasUncheckedValues = _objectModel.HasValuesOfLastObject;
+  _hasUnreviewedValues = _objectModel.HasValuesOfLastObject;
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
 
 void PlacemarkCreationMenuController::UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
                                                        const PlacemarkFullDataViewModel& record) {
   if (!_options || ToJson(attributesInfos) == ToJson(_objectModel.AttributesInfos)) return;
-  PlacemarkFullDataViewModel newRecord = *_objectModel.FullDataViewModel;
-  newRecord.DescriptionData = record.DescriptionData;
-  newRecord.DynamicProperties = record.DynamicProperties;
+  PlacemarkFullDataViewModel updatedRecord = *_objectModel.FullDataViewModel;
+  updatedRecord.DescriptionData = record.DescriptionData;
+  updatedRecord.DynamicProperties = record.DynamicProperties;
   const std::vector<AttributeFieldDto> enteredAttributes = Attributes->GetAttributes();
-  WriteAttributes(enteredAttributes, newRecord);
+  WriteAttributes(enteredAttributes, updatedRecord);
   Attributes->Dispose();
   try {
-    Attributes->ShowTemplateDataFields(newRecord, attributesInfos, _objectModel.IsExistingObject);
+    Attributes->ShowTemplateDataFields(updatedRecord, attributesInfos, _objectModel.IsExistingObject);
   } catch (...) {
     WriteAttributes(enteredAttributes, *_objectModel.FullDataViewModel);
     Attributes->ShowTemplateDataFields(*_objectModel.FullDataViewModel, _objectModel.AttributesInfos,
                                        _objectModel.IsExistingObject);
     throw;
   }
-  *_objectModel.FullDataViewModel = newRecord;
+  *_objectModel.FullDataViewModel = updatedRecord;
   _objectModel.AttributesInfos = attributesInfos;
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
@@ -249,7 +251,7 @@ void PlacemarkCreationMenuController::UpdateFormWarning() const {
   const std::string invalidCaption = Attributes->FirstInvalidCaption();
   if (!invalidCaption.empty())
     return FormButton->ShowWarning(Format(Localise("Placement/please_enter"), invalidCaption));
-  FormButton->ShowWarning(_hasUncheckedValues ? Localise("Placement/as_last_time") : "");
+  FormButton->ShowWarning(_hasUnreviewedValues ? Localise("Placement/as_last_time") : "");
 }
 
 std::string PlacemarkCreationMenuController::SheetScenarioName() const {
@@ -259,15 +261,15 @@ std::string PlacemarkCreationMenuController::SheetScenarioName() const {
 }
 
 void PlacemarkCreationMenuController::SetScenarioRelatedToPlacementState() {
-  Sheet->SetScenario(SheetScenarioName() + (Sheet->AlreadySwiped() ? "_Swiped" : ""));
+  FormSheet->SetScenario(SheetScenarioName() + (FormSheet->AlreadySwiped() ? "_Swiped" : ""));
 }
 
 void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() {
   StopAiming();
-  _hasUncheckedValues = false;
+  _hasUnreviewedValues = false;
   UpdateFormWarning();
   Attributes->ScrollToInvalidField();
-  Sheet->Swipe();
+  FormSheet->Swipe();
 }
 
 // ---- the pointer ----
@@ -275,7 +277,7 @@ void PlacemarkCreationMenuController::ShowPlacemarkInfoRequest() {
 // Returns a hint that shows how far the user is from a new point. If the user's position is unknown, the hint shows no
 // distance. Returns an empty text if the user is at the point, if the point has been moved, or while its height is
 // being changed.
-std::string PlacemarkCreationMenuController::DistanceHint(const GeoCoordinate& position) const {
+std::string PlacemarkCreationMenuController::CreateDistanceHint(const GeoCoordinate& pointLocation) const {
   constexpr double ROUNDING_STEP = 0.5;  // metres
   const auto& pointerPlacement = *PointerPlacementController;
   const bool isChangingHeight = pointerPlacement.GetPlacementType() == PlacementType::Elevation;
@@ -284,20 +286,20 @@ std::string PlacemarkCreationMenuController::DistanceHint(const GeoCoordinate& p
   const LocationEstimate userEstimate = LocateUser();
   if (userEstimate.Source == LocationSource::None)
     return Localise("DataCollection/tap_then_drag");  // the distance is unknown
-  const double distance = GpsUtils::GetDistance(userEstimate.Position, position);
-  if (distance < ROUNDING_STEP) return "";
+  const double distanceToPoint = GpsUtils::GetDistance(userEstimate.Position, pointLocation);
+  if (distanceToPoint < ROUNDING_STEP) return "";
   const bool isMetric = _options->GetOptions().MeasurementSystem == MeasurementSystem::Metric;
   return Format(Localise("DataCollection/lies_away"),
-                isMetric ? FormatNumberForUser(std::round(distance / ROUNDING_STEP) * ROUNDING_STEP, 0, 1) + " m"
-                         : FormatNumberForUser(MeterToFeetConverter(distance), 0, 0) + "'");
+                isMetric ? FormatNumberForUser(std::round(distanceToPoint / ROUNDING_STEP) * ROUNDING_STEP, 0, 1) + " m"
+                         : FormatNumberForUser(MeterToFeetConverter(distanceToPoint), 0, 0) + "'");
 }
 
 void PlacemarkCreationMenuController::OnEveryFrame() {
   if (!_geometryController) return;
-  const NewPosition pointerPosition = PointerPlacementController->CurrentPoint().GeoCoordinate;
-  const GeoCoordinate location(pointerPosition.Lat, pointerPosition.Long);
-  Hints->ShowDistanceHint(DistanceHint(location));
-  for (const auto& header : {Header, FormButton}) header->UpdateLocationInfo(location);
+  const NewPosition pointerPosition = PointerPlacementController->PointAtPointer().GeoCoordinate;
+  const GeoCoordinate pointerLocation(pointerPosition.Lat, pointerPosition.Long);
+  Hints->ShowDistanceHint(CreateDistanceHint(pointerLocation));
+  for (const auto& header : {Header, FormButton}) header->UpdateLocationInfo(pointerLocation);
 }
 
 void PlacemarkCreationMenuController::TemplatePlacementRequested() {
@@ -322,10 +324,10 @@ void PlacemarkCreationMenuController::StopAiming() {
 // pointer stays where it is.
 void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (!_geometryController) return;
-  const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isReceiverOnPole = options.PhoneHeightOnPole().has_value();
+  const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+  const bool isReceiverOnPole = applicationOptions.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
+  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
   if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {
     CheckTrackingSince(fix.MeasuredAt);  // shows why the fix cannot be used
     return;
@@ -335,15 +337,16 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
 
   if (canPlaceAtFix) {
     const float poleHeight = _poleHeightDetector->GetPoleHeight();
-    const GeoCoordinate position = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isReceiverOnPole);
+    const GeoCoordinate groundLocation = DataCollectionUtils::GroundLocationOfFix(fix, poleHeight, isReceiverOnPole);
     // Moves the fix to the object's position, because the record stores both positions, and they must be equal.
-    fix.Latitude = position.Latitude;
-    fix.Longitude = position.Longitude;
+    fix.Latitude = groundLocation.Latitude;
+    fix.Longitude = groundLocation.Longitude;
     const bool usesExternalReceiver = _objectModel.InitialPointData.IsExternalGnss;
-    pointerPlacement.MoveToFix(_geometryController->ChoosePlacementStrategy({position, true, usesExternalReceiver, {}}),
-                               position, fix, poleHeight);
+    pointerPlacement.MoveToFix(
+        _geometryController->ChoosePlacementStrategy({groundLocation, true, usesExternalReceiver, {}}), groundLocation,
+        fix, poleHeight);
   } else {
-    DataCollectionUtils::WarnOfPoorFix(fix);
+    DataCollectionUtils::WarnIfPoorFix(fix);
     if (CheckTracking()) pointerPlacement.MoveHorizontally(DataCollectionUtils::GetUserPosition());
   }
   const bool pointerStaysAtFix = canPlaceAtFix && !IsPoint();  // a line's pointer must not go back to the user
@@ -356,12 +359,14 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {
   if (!_geometryController) return;
-  if (IsPoint()) return PointerPlacementController->TryPlace([this] { Submit(); });
+  if (IsPoint()) return PointerPlacementController->TryPlaceObject([this] { RequestPlacemarkCreation(); });
   if (!Content()) return NotifyUser(NotificationType::Error, "Placement/too_few_points");
-  Submit();
+  RequestPlacemarkCreation();
 }
 
-void PlacemarkCreationMenuController::Submit() { PlacemarkCreationRequested.Invoke(Content().value()); }
+void PlacemarkCreationMenuController::RequestPlacemarkCreation() {
+  PlacemarkCreationRequested.Invoke(Content().value());
+}
 
 std::optional<PlacemarkCreationDto> PlacemarkCreationMenuController::Content() const {
   GeometryDtoPtr geometry = _geometryController ? _geometryController->CreateGeometry() : nullptr;

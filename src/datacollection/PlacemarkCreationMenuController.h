@@ -21,7 +21,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<plom::PointerPlacementController> PointerPlacementController;
   Ref<InfoCardAttributesControlle> Attributes;
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
-  Ref<SwipeUpScreen> Sheet;
+  Ref<SwipeUpScreen> FormSheet;
   Ref<SceneObject> OutsideFormBlocker;  // blocks touches beside the open form in portrait
   Ref<PreviewHeader> Header, FormButton;
   Ref<Button> DoneButton, GnssButton;
@@ -54,10 +54,10 @@ class PlacemarkCreationMenuController : public Component {
 
   void OnCreated() override;
   void OnEveryFrame() override;
-  void OnDestroyed() override { ReleasePlacement(); }
+  void OnDestroyed() override { EndPlacement(); }
 
  private:
-  void ReleasePlacement();
+  void EndPlacement();
   void StartPlacement(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
   void CreateGeometryController();
   void AddArrowToPointer();
@@ -69,24 +69,24 @@ class PlacemarkCreationMenuController : public Component {
   std::string SheetScenarioName() const;  // depends on the orientation, and on whether the pointer can be moved
   void SetScenarioRelatedToPlacementState();
   void ArrangeForOrientation() const;
-  void CloseSheet();
-  std::string DistanceHint(const GeoCoordinate& position) const;
+  void CloseFormSheet();
+  std::string CreateDistanceHint(const GeoCoordinate& pointLocation) const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
   void GPSLocationRequested();
   void DoneButtonClicked();
-  void Submit();
+  void RequestPlacemarkCreation();
   void ShowPlacemarkInfoRequest();
 
   PlacemarkInitializationViewModel _objectModel;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   std::optional<PoleHeightDetector> _poleHeightDetector;
   std::unique_ptr<IPlacemarkCreationController> _geometryController;
-  Ref<TemplatePointer> _pointer;
+  Ref<TemplatePointer> _placementPointer;
   Ref<SceneObject> _arrowToPointer;
-  bool _hasUncheckedValues = false;  // the form has values of the last object, and the user has not opened it yet
-  std::shared_ptr<void> _shownReliefToken;  // the scene shows its relief until this is destroyed
+  bool _hasUnreviewedValues = false;  // the form has values of the last object, and the user has not opened it yet
+  std::shared_ptr<void> _reliefVisibilityToken;  // the scene shows its relief until this is destroyed
 };
 
 // Adds the hidden screen. Its dialog, calendar and lists cover the whole canvas.

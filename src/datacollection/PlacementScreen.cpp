@@ -36,150 +36,152 @@ SceneObject& AddTouchArea(SceneObject& placementRoot) {
 }
 
 // Adds the animations that slide the sheet up from below the screen and down again, for each layout.
-void AddScenarios(SwipeUpScreen& swipeScreen, const Ref<RectTransform>& sheet) {
+void AddScenarios(SwipeUpScreen& swipeScreen, const Ref<RectTransform>& formSheet) {
   const struct {
     const char* Name;
     float Height, Width;  // as ratios of the screen's size
   } scenarios[] = {{"Preview_Portrait", 0.7f, 1}, {"Placement_Portrait", 0.7f, 1}, {"Landscape", 1, 0.5f}};
-  for (const auto& [name, height, width] : scenarios) {
-    const auto createSlideClip = [&, height = height, width = width](const char* direction, float from, float to) {
-      const auto setSheetTop = [sheet, height, width](float top) {
-        sheet->SetAnchors({0, top - height}, {width, top});
+  for (const auto& [scenarioName, heightRatio, widthRatio] : scenarios) {
+    const auto createSlideClip = [&, heightRatio = heightRatio, widthRatio = widthRatio](const char* direction,
+                                                                                         float from, float to) {
+      const auto setSheetTop = [formSheet, heightRatio, widthRatio](float sheetTop) {
+        formSheet->SetAnchors({0, sheetTop - heightRatio}, {widthRatio, sheetTop});
       };
-      return AnimationClip{.Name = std::string(name) + direction,
+      return AnimationClip{.Name = std::string(scenarioName) + direction,
                            .Tracks = {{setSheetTop, {{0, from}, {SLIDING_SECONDS, to}}}}};
     };
     for (const bool isSwiped : {false, true}) {
-      AnimationScenario scenario({{SwipeDirection::Up, createSlideClip("Up", 0, height)},
-                                  {SwipeDirection::Down, createSlideClip("Down", height, 0)}},
-                                 std::string(name) + (isSwiped ? "_Swiped" : ""),
+      AnimationScenario scenario({{SwipeDirection::Up, createSlideClip("Up", 0, heightRatio)},
+                                  {SwipeDirection::Down, createSlideClip("Down", heightRatio, 0)}},
+                                 std::string(scenarioName) + (isSwiped ? "_Swiped" : ""),
                                  isSwiped ? SwipeDirection::Up : SwipeDirection::Down);
-      const float top = isSwiped ? height : 0;
-      scenario.DefaultPositionPreset = {.AnchorMin = {0, top - height}, .AnchorMax = {width, top}};
+      const float sheetTop = isSwiped ? heightRatio : 0;
+      scenario.DefaultPositionPreset = {.AnchorMin = {0, sheetTop - heightRatio}, .AnchorMax = {widthRatio, sheetTop}};
       swipeScreen.Scenarios.push_back(std::move(scenario));
     }
   }
 }
 
-void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
+void AddSheet(SceneObject& canvasRoot, SceneObject& placementRoot, PlacemarkCreationMenuController& placementScreen) {
   auto& interactionBlocker = AddImage(placementRoot, "Blocker", TRANSPARENT);
   RectOf(interactionBlocker.Object()).FillParent();
   interactionBlocker.Object().SetActive(false);
   auto& outsideFormBlocker = AddImage(placementRoot, "OutsideForm", TRANSPARENT);
   RectOf(outsideFormBlocker.Object()).FillParent();
   outsideFormBlocker.Object().SetActive(false);
-  controller.OutsideFormBlocker = &outsideFormBlocker.Object();
+  placementScreen.OutsideFormBlocker = &outsideFormBlocker.Object();
 
-  SceneObject& sheet = AddRoundedPanel(placementRoot, "Sheet", Background::Sheet).Object();
-  sheet.Add<SheetWidthLimiter>();
-  auto& attributesForm = sheet.Add<InfoCardAttributesControlle>();
-  attributesForm.FieldsContainer = &AddScrollingList(sheet, "Attributes");
+  SceneObject& formSheet = AddRoundedPanel(placementRoot, "Sheet", Background::Sheet).Object();
+  formSheet.Add<SheetWidthLimiter>();
+  auto& attributesForm = formSheet.Add<InfoCardAttributesControlle>();
+  attributesForm.FieldsContainer = &AddScrollingList(formSheet, "Attributes");
   attributesForm.DropDownWindow = &AddDropDownWindow(canvasRoot);
   attributesForm.DatePicker = &AddDatePicker(canvasRoot);
-  auto& aboveKeyboard = sheet.Add<AboveKeyboardField>();
-  aboveKeyboard.ScreenRect = &RectOf(sheet);
-  aboveKeyboard.MainCanvasRect = &RectOf(canvasRoot);
-  aboveKeyboard.InteractionBlocker = &interactionBlocker.Object();
-  attributesForm.AboveKeyboardField = &aboveKeyboard;
-  controller.Attributes = &attributesForm;
-  controller.AboveKeyboardField = &aboveKeyboard;
+  auto& aboveKeyboardField = formSheet.Add<AboveKeyboardField>();
+  aboveKeyboardField.ScreenRect = &RectOf(formSheet);
+  aboveKeyboardField.MainCanvasRect = &RectOf(canvasRoot);
+  aboveKeyboardField.InteractionBlocker = &interactionBlocker.Object();
+  attributesForm.AboveKeyboardField = &aboveKeyboardField;
+  placementScreen.Attributes = &attributesForm;
+  placementScreen.AboveKeyboardField = &aboveKeyboardField;
 
-  controller.Header = &AddPreviewHeader(sheet, Background::Sheet);
-  RectOf(controller.Header->Object())
+  placementScreen.Header = &AddPreviewHeader(formSheet, Background::Sheet);
+  RectOf(placementScreen.Header->Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({0, -TOUCH_TARGET_SIZE})
       .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
-  auto& closeButton = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
+  auto& closeButton = AddIconButton(formSheet, "Lower", ICON_DOWN, Background::Sheet);
   RectOf(closeButton.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
 
-  auto& swipeScreen = sheet.Add<SwipeUpScreen>();
-  swipeScreen.SwipeableScreen = &RectOf(sheet);
+  auto& swipeScreen = formSheet.Add<SwipeUpScreen>();
+  swipeScreen.SwipeableScreen = &RectOf(formSheet);
   swipeScreen.InteractionBlocker = &interactionBlocker.Object();
-  AddScenarios(swipeScreen, &RectOf(sheet));
+  AddScenarios(swipeScreen, &RectOf(formSheet));
   closeButton.Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
-  controller.Sheet = &swipeScreen;
-  controller.PointerPlacementController->FormRectangle = &RectOf(sheet);
+  placementScreen.FormSheet = &swipeScreen;
+  placementScreen.PointerPlacementController->FormRectangle = &RectOf(formSheet);
 }
 
 // Adds a button that is highlighted while the pointer follows the camera.
 HighlightButtonController& AddAimButton(SceneObject& row) {
   auto& aimButton = AddIconButton(row, "FreeFlow", ICON_CAMERA, Background::Glass);
-  auto& highlight = AddImage(aimButton.Object(), "Active", ACCENT_COLOUR);
-  highlight.SetSprite(RoundedSprite());
-  highlight.IsHittable = false;
-  RectOf(highlight.Object()).FillParent(2, 2, 2, 2);
-  highlight.Object().SetAsFirstSibling();
-  highlight.Object().SetActive(false);
+  auto& highlightImage = AddImage(aimButton.Object(), "Active", ACCENT_COLOUR);
+  highlightImage.SetSprite(RoundedSprite());
+  highlightImage.IsHittable = false;
+  RectOf(highlightImage.Object()).FillParent(2, 2, 2, 2);
+  highlightImage.Object().SetAsFirstSibling();
+  highlightImage.Object().SetActive(false);
   auto& highlightController = aimButton.Object().Add<HighlightButtonController>();
-  highlightController.ActiveStateButtonImage = &highlight;
+  highlightController.ActiveStateButtonImage = &highlightImage;
   return highlightController;
 }
 
 // Adds the menu that the button with three dots opens.
-void AddMoreMenu(SceneObject& placementRoot, SceneObject& panel, Button& moreButton,
-                 PlacemarkCreationMenuController& controller) {
+void AddMoreMenu(SceneObject& placementRoot, SceneObject& buttonPanel, Button& moreButton,
+                 PlacemarkCreationMenuController& placementScreen) {
   SceneObject& menuPanel = AddRoundedPanel(placementRoot, "Menu", Background::Glass).Object();
   menuPanel.Add<ListLayout>().IsVertical = false;
   menuPanel.Add<ContentFitter>().FitsWidth = true;
   auto& undoRedoMenu = menuPanel.Add<UndoRedoMenu>();
   undoRedoMenu.UndoButton = &AddIconButton(menuPanel, "Undo", ICON_UNDO, Background::Glass);
   undoRedoMenu.RedoButton = &AddIconButton(menuPanel, "Redo", ICON_REDO, Background::Glass);
-  controller.UndoRedo = &undoRedoMenu;
-  controller.VertexButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
-  controller.VertexButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
+  placementScreen.UndoRedo = &undoRedoMenu;
+  placementScreen.VertexButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
+  placementScreen.VertexButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
 
-  auto& hideTimer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
-  RectOf(hideTimer.Object()).FillParent(4, 4, 4, 4);
-  auto& dropDownMenu = panel.Add<DropDownMenu>();
+  auto& autoHideTimer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
+  RectOf(autoHideTimer.Object()).FillParent(4, 4, 4, 4);
+  auto& dropDownMenu = buttonPanel.Add<DropDownMenu>();
   dropDownMenu.OpenButton = &moreButton;
   dropDownMenu.ButtonsContainer = &menuPanel;
-  dropDownMenu.HideTimer = &hideTimer;
-  controller.Menu = &dropDownMenu;
+  dropDownMenu.AutoHideTimer = &autoHideTimer;
+  placementScreen.Menu = &dropDownMenu;
 }
 
 // Gives the button the width that the other buttons in its row leave free.
 void FillRemainingWidth(Button& button) {
-  auto& layout = button.Object().Add<LayoutElement>();
-  layout.PreferredSize = {0, -1};
-  layout.FlexibleSize = {1, -1};
-  TextGraphic& text = *button.Object().GetInChildren<TextGraphic>(true);
-  TextFormat format = text.Format();
-  format.Size = 15;  // a long word must fit on a narrow phone
-  text.SetFormat(format);
-  RectOf(text.Object()).FillParent(2, 2, 2, 2);
+  auto& layoutElement = button.Object().Add<LayoutElement>();
+  layoutElement.PreferredSize = {0, -1};
+  layoutElement.FlexibleSize = {1, -1};
+  TextGraphic& buttonText = *button.Object().GetInChildren<TextGraphic>(true);
+  TextFormat textFormat = buttonText.Format();
+  textFormat.Size = 15;  // a long word must fit on a narrow phone
+  buttonText.SetFormat(textFormat);
+  RectOf(buttonText.Object()).FillParent(2, 2, 2, 2);
 }
 
-void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController& controller) {
-  SceneObject& panel = AddRoundedPanel(placementRoot, "Panel", Background::Glass).Object();
-  controller.ButtonPanel = &RectOf(panel);
-  auto& panelLayout = panel.Add<ListLayout>();
+void AddButtonPanel(SceneObject& placementRoot, PlacemarkCreationMenuController& placementScreen) {
+  SceneObject& buttonPanel = AddRoundedPanel(placementRoot, "Panel", Background::Glass).Object();
+  placementScreen.ButtonPanel = &RectOf(buttonPanel);
+  auto& panelLayout = buttonPanel.Add<ListLayout>();
   panelLayout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panelLayout.Spacing = SCREEN_SPACING;
-  panel.Add<ContentFitter>();
+  buttonPanel.Add<ContentFitter>();
 
-  controller.FormButton = &AddFormButton(panel);
+  placementScreen.FormButton = &AddOpenFormButton(buttonPanel);
 
-  SceneObject& row = AddRow(panel, "Buttons");
-  controller.GnssButton = &AddIconButton(row, "Gnss", ICON_GNSS_POSITION, Background::Glass);
-  controller.AimButton = &AddAimButton(row);
-  controller.VertexButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
-  auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);
-  controller.DoneButton = &AddActionButton(row, "Done", Localise("DataCollection/done"));
-  FillRemainingWidth(*controller.DoneButton);
+  SceneObject& buttonRow = AddRow(buttonPanel, "Buttons");
+  placementScreen.GnssButton = &AddIconButton(buttonRow, "Gnss", ICON_GNSS_POSITION, Background::Glass);
+  placementScreen.AimButton = &AddAimButton(buttonRow);
+  placementScreen.VertexButtons.push_back(&AddIconButton(buttonRow, "AddPoint", ICON_PLUS, Background::Glass));
+  auto& moreButton = AddIconButton(buttonRow, "More", ICON_MORE, Background::Glass);
+  placementScreen.DoneButton = &AddActionButton(buttonRow, "Done", Localise("DataCollection/done"));
+  FillRemainingWidth(*placementScreen.DoneButton);
 
-  AddMoreMenu(placementRoot, panel, moreButton, controller);
-  for (const auto& button : controller.VertexButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
+  AddMoreMenu(placementRoot, buttonPanel, moreButton, placementScreen);
+  for (const auto& button : placementScreen.VertexButtons)
+    button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placementRoot) {
-  SceneObject& panel = AddRoundedPanel(placementRoot, "Hint", Background::Glass).Object();
-  panel.Get<ImageGraphic>()->IsHittable = false;
-  panel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  panel.Add<ContentFitter>();
-  auto& text = AddText(panel, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  auto& hints = panel.Add<PlacementControlHintsManager>();
-  hints.Text = &text;
+  SceneObject& hintPanel = AddRoundedPanel(placementRoot, "Hint", Background::Glass).Object();
+  hintPanel.Get<ImageGraphic>()->IsHittable = false;
+  hintPanel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  hintPanel.Add<ContentFitter>();
+  auto& hintText = AddText(hintPanel, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
+  auto& hints = hintPanel.Add<PlacementControlHintsManager>();
+  hints.Text = &hintText;
   return hints;
 }
 
@@ -209,20 +211,20 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   SceneObject& placementRoot = AddRectangle(screen, "Placement");
   RectOf(placementRoot).FillParent();
   placementRoot.SetActive(false);
-  auto& controller = placementRoot.Add<PlacemarkCreationMenuController>();
+  auto& placementScreen = placementRoot.Add<PlacemarkCreationMenuController>();
 
   auto& pointerPlacement = placementRoot.Add<PointerPlacementController>();
   pointerPlacement.TouchArea = &AddTouchArea(placementRoot);
   auto& distanceLabel = AddText(placementRoot, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
   RectOf(distanceLabel.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
   pointerPlacement.DistanceLabel = &distanceLabel;
-  controller.PointerPlacementController = &pointerPlacement;
+  placementScreen.PointerPlacementController = &pointerPlacement;
 
-  AddButtonPanel(placementRoot, controller);
-  controller.Hints = &AddHints(placementRoot);
-  AddSheet(canvasRoot, placementRoot, controller);
-  controller.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
-  return controller;
+  AddButtonPanel(placementRoot, placementScreen);
+  placementScreen.Hints = &AddHints(placementRoot);
+  AddSheet(canvasRoot, placementRoot, placementScreen);
+  placementScreen.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
+  return placementScreen;
 }
 
 }  // namespace plom

@@ -7,7 +7,7 @@
 namespace plom {
 
 PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector)
-    : _pointer(std::move(pointer)),
+    : _placementPointer(std::move(pointer)),
       _arPlaneDetector(std::move(arPlaneDetector)),
       _sceneManager(&SingletonOf<ISceneReferenceFrame>()) {}
 
@@ -23,72 +23,74 @@ float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
 
 // Returns the position if it is within reach, otherwise std::nullopt. But if the pointer itself is out of reach, for
 // example at the end of a long line, returns the position at MAX_DISTANCE in this direction.
-std::optional<Vector3> PlacementStrategy::LimitToReach(const Vector3& position) const {
-  const Vector3 cameraPosition = SkipY(MainCamera().Position()), offset = SkipY(position) - cameraPosition;
-  const float distance = glm::length(offset);
-  if (distance <= MAX_DISTANCE) return position;
-  if (glm::distance(SkipY(_pointer->Position()), cameraPosition) <= MAX_DISTANCE) return {};
-  return cameraPosition + offset * (MAX_DISTANCE / distance);
+std::optional<Vector3> PlacementStrategy::LimitToMaxDistance(const Vector3& position) const {
+  const Vector3 cameraPosition = SkipY(MainCamera().Position()), offsetFromCamera = SkipY(position) - cameraPosition;
+  const float distanceFromCamera = glm::length(offsetFromCamera);
+  if (distanceFromCamera <= MAX_DISTANCE) return position;
+  if (glm::distance(SkipY(_placementPointer->Position()), cameraPosition) <= MAX_DISTANCE) return {};
+  return cameraPosition + offsetFromCamera * (MAX_DISTANCE / distanceFromCamera);
 }
 
 Vector3 PlacementStrategy::PositionAfterMove(const Vector3& target) const {
-  const Vector3 position = _pointer->Position(), horizontalTarget(target.x, position.y, target.z);
+  const Vector3 pointerPosition = _placementPointer->Position(),
+                horizontalTarget(target.x, pointerPosition.y, target.z);
   if (Type == PlacementStrategyType::LandscapePlane) return horizontalTarget;
   if (!IsEllipsoidal() || _isPointerOnGround) return {target.x, GetPointerHeight(target), target.z};
-  return horizontalTarget +
-         UP * (_sceneManager->HeightAboveTrueGround(position) - _sceneManager->HeightAboveTrueGround(horizontalTarget));
+  return horizontalTarget + UP * (_sceneManager->HeightAboveTrueGround(pointerPosition) -
+                                  _sceneManager->HeightAboveTrueGround(horizontalTarget));
 }
 
 bool PlacementStrategy::SetHorizontalPosition(const Vector3& position) {
-  const auto target = _pointer ? LimitToReach(position) : std::nullopt;
-  if (target) MovePointer(PositionAfterMove(*target));
-  return target.has_value();
+  const auto reachablePosition = _placementPointer ? LimitToMaxDistance(position) : std::nullopt;
+  if (reachablePosition) MovePointer(PositionAfterMove(*reachablePosition));
+  return reachablePosition.has_value();
 }
 
 bool PlacementStrategy::IncreaseElevation(float deltaY) {
-  if (!_pointer || !IsEllipsoidal()) return false;
-  MovePointer(_pointer->Position() + UP * deltaY);
+  if (!_placementPointer || !IsEllipsoidal()) return false;
+  MovePointer(_placementPointer->Position() + UP * deltaY);
   HasExplicitHeight = true;
   UpdateIsPointerOnGround();
   return true;
 }
 
 void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
-  if (!_pointer) return;
-  SceneObject& newParent = IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
-                                           : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
-  _pointer->Object().SetParent(&newParent);
-  _pointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
+  if (!_placementPointer) return;
+  SceneObject& pointerContainer = IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
+                                                  : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
+  _placementPointer->Object().SetParent(&pointerContainer);
+  _placementPointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
   MovePointer(worldPosition);
   UpdateIsPointerOnGround();
 }
 
 void PlacementStrategy::SetHeightAboveGround(float metres) {
-  if (!_pointer) return;
-  const Vector3 position = _pointer->Position();
+  if (!_placementPointer) return;
+  const Vector3 pointerPosition = _placementPointer->Position();
   const bool isPointerOnGround =
       Type == PlacementStrategyType::EllipsoidalFree && std::abs(metres) <= CONSTRAINT_HEIGHT;
-  const float groundHeight =
-      isPointerOnGround ? GetPointerHeight(position) : position.y - _sceneManager->HeightAboveTrueGround(position);
-  SetPointerPosition({position.x, groundHeight + metres, position.z});
+  const float groundHeight = isPointerOnGround
+                                 ? GetPointerHeight(pointerPosition)
+                                 : pointerPosition.y - _sceneManager->HeightAboveTrueGround(pointerPosition);
+  SetPointerPosition({pointerPosition.x, groundHeight + metres, pointerPosition.z});
 }
 
 void PlacementStrategy::UpdateIsPointerOnGround() {
-  const Vector3 position = _pointer->Position();
+  const Vector3 pointerPosition = _placementPointer->Position();
   _isPointerOnGround = Type == PlacementStrategyType::EllipsoidalFree &&
-                       std::abs(position.y - GetPointerHeight(position)) <= CONSTRAINT_HEIGHT;
+                       std::abs(pointerPosition.y - GetPointerHeight(pointerPosition)) <= CONSTRAINT_HEIGHT;
 }
 
 void PlacementStrategy::MovePointer(const Vector3& position) {
   MetaInfo.MarkAsMoved();
-  _pointer->Object().SetPosition(position);
+  _placementPointer->Object().SetPosition(position);
   const float groundHeight = IsEllipsoidal() ? GetPointerHeight(position) : position.y;
-  _pointer->SetProjectionOnSurface({position.x, groundHeight, position.z});
+  _placementPointer->SetProjectionOnSurface({position.x, groundHeight, position.z});
 }
 
 Vector3 PlacementStrategy::PositionToRecord() const {
-  const Vector3 position = _pointer->Position();
-  return IsEllipsoidal() ? position : SkipY(position);
+  const Vector3 pointerPosition = _placementPointer->Position();
+  return IsEllipsoidal() ? pointerPosition : SkipY(pointerPosition);
 }
 
 }  // namespace plom

@@ -52,11 +52,11 @@ class PlacementStrategy {
   float GetPointerHeight(const Vector3& position) const;
 
  private:
-  std::optional<Vector3> LimitToReach(const Vector3& position) const;
+  std::optional<Vector3> LimitToMaxDistance(const Vector3& position) const;
   void MovePointer(const Vector3& position);
   void UpdateIsPointerOnGround();
 
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
   const Ref<ISceneReferenceFrame> _sceneManager;
   bool _isPointerOnGround = false;  // used only for EllipsoidalFree

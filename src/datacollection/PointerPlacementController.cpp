@@ -26,11 +26,11 @@ void PointerPlacementController::OnCreated() {
 
 void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
                                             PlacementControlType controlType, bool isExistingObject) {
-  _pointer = std::move(pointer);
-  _placementStrategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
-  _placementControls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
-                        std::make_unique<CameraControl>(*_placementStrategy, _pointer),
-                        std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
+  _placementPointer = std::move(pointer);
+  _placementStrategy = std::make_unique<PlacementStrategy>(_placementPointer, std::move(arPlaneDetector));
+  _placementControls = {std::make_unique<HandControl>(*_placementStrategy, _placementPointer),
+                        std::make_unique<CameraControl>(*_placementStrategy, _placementPointer),
+                        std::make_unique<AutoPlacementControl>(*_placementStrategy, _placementPointer)};
   _controlType = _defaultControlType = controlType;
   _isExistingObject = isExistingObject;
   _sceneConfirmedAt = NEVER;
@@ -41,46 +41,47 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 
 PointerPlacementController::PointerState PointerPlacementController::CurrentPointerState() const {
   return {_placementStrategy->Type,
-          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
+          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_placementPointer->Position()),
           _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
-void PointerPlacementController::RestorePointerState(const PointerState& state) {
-  _placementStrategy->Type = state.StrategyType;
-  _placementStrategy->HasExplicitHeight = state.HasExplicitHeight;
+void PointerPlacementController::RestorePointerState(const PointerState& pointerState) {
+  _placementStrategy->Type = pointerState.StrategyType;
+  _placementStrategy->HasExplicitHeight = pointerState.HasExplicitHeight;
   _placementStrategy->SetPointerPosition(
-      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(state.Position));
-  _placementStrategy->MetaInfo = state.MetaInfo;
-  _positionReliableAt = state.PositionReliableAt;
+      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(pointerState.Position));
+  _placementStrategy->MetaInfo = pointerState.MetaInfo;
+  _positionReliableAt = pointerState.PositionReliableAt;
 }
 
-void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition,
-                                         const TemplateMetaInfoProvider& metaInfo) {
+void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy, const Vector3& worldPosition,
+                                                  const TemplateMetaInfoProvider& metaInfo) {
   const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
   _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
   RestorePointerState(
       {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
   _startPosition = CurrentPointerState().Position;
   _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
-  _stateAfterLastMove = CurrentPointerState();
+  _pointerStateAfterMove = CurrentPointerState();
 }
 
 bool PointerPlacementController::IsAtStartPosition() const {
-  constexpr float START_TOLERANCE = 0.01f;  // metres
+  constexpr float START_POSITION_TOLERANCE = 0.01f;  // metres
   return !_isMoveToUserPending &&
-         glm::distance(SkipY(CurrentPointerState().Position), SkipY(_startPosition)) < START_TOLERANCE;
+         glm::distance(SkipY(CurrentPointerState().Position), SkipY(_startPosition)) < START_POSITION_TOLERANCE;
 }
 
-void PointerPlacementController::CommitMove() {
+void PointerPlacementController::CommitPointerMove() {
   _userPositionAtLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _isMoveToUserPending = false;
   _positionReliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
                         : IsSceneUncertain()                   ? NEVER
                                                                : CurrentClock().MonotonicSeconds();
-  const PointerState state = CurrentPointerState(), stateBefore = std::exchange(_stateAfterLastMove, state);
-  if (NearlyEqual(stateBefore.Position, state.Position)) return;
-  TemplateEditingCommandEvent.Invoke(
-      {[this, state] { RestorePointerState(state); }, [this, stateBefore] { RestorePointerState(stateBefore); }});
+  const PointerState pointerState = CurrentPointerState(),
+                     pointerStateBefore = std::exchange(_pointerStateAfterMove, pointerState);
+  if (NearlyEqual(pointerStateBefore.Position, pointerState.Position)) return;
+  TemplateEditingCommandEvent.Invoke({[this, pointerState] { RestorePointerState(pointerState); },
+                                      [this, pointerStateBefore] { RestorePointerState(pointerStateBefore); }});
 }
 
 void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix,
@@ -93,16 +94,16 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
         scene.GeoCoordinateToWorld(_placementStrategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
   } else {
     _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
-    location = {location.Latitude, location.Longitude, CurrentPoint().GeoCoordinate.AltOrNull};
+    location = {location.Latitude, location.Longitude, PointAtPointer().GeoCoordinate.AltOrNull};
   }
   _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
-  CommitMove();
+  CommitPointerMove();
 }
 
 void PointerPlacementController::MoveHorizontally(const Vector3& worldPosition) {
   _placementStrategy->MetaInfo = {};
   _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(worldPosition));
-  CommitMove();
+  CommitPointerMove();
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
@@ -130,7 +131,7 @@ bool PointerPlacementController::IsSceneUncertain() const {
 
 // Returns the key of the question that the user must answer before the object is placed, or null. Also asks about a new
 // object at its start position: if tracking was interrupted, the user may have walked on since.
-const char* PointerPlacementController::ConfirmationQuestionKey() const {
+const char* PointerPlacementController::FindConfirmationQuestionKey() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
   if (!IsPointerStationary() || _positionReliableAt == NEVER) return "Placement/scene_in_doubt";
   if (!IsAtStartPosition() || _positionReliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
@@ -138,28 +139,28 @@ const char* PointerPlacementController::ConfirmationQuestionKey() const {
   return LocateUser().Source == LocationSource::None ? "Placement/where_chosen" : nullptr;
 }
 
-void PointerPlacementController::TryPlace(const std::function<void()>& placeObject) {
+void PointerPlacementController::TryPlaceObject(const std::function<void()>& placeObject) {
   if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!CheckTracking()) return;
     MovePointerToTarget();
-    if (_placementType == PlacementType::Movement && !CurrentControl().IsAtTarget())
+    if (_placementType == PlacementType::Movement && !CurrentPlacementControl().IsPointerAtTarget())
       return NotifyUser(NotificationType::Warning, "Placement/aims_too_far");
   }
   const auto markReliableAndPlace = [this, placeObject] {
     _positionReliableAt = ALWAYS;
     placeObject();
   };
-  const char* questionKey = ConfirmationQuestionKey();
+  const char* questionKey = FindConfirmationQuestionKey();
   if (!questionKey) return markReliableAndPlace();
-  const double askedAt = CurrentClock().MonotonicSeconds();
-  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, askedAt] {
-    if (!CheckTrackingSince(askedAt)) return;
+  const double questionAskedAt = CurrentClock().MonotonicSeconds();
+  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, questionAskedAt] {
+    if (!CheckTrackingSince(questionAskedAt)) return;
     _sceneConfirmedAt = CurrentClock().MonotonicSeconds();
     markReliableAndPlace();
   });
 }
 
-bool PointerPlacementController::IsFollowingUser() const {
+bool PointerPlacementController::IsPointerFollowingUser() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
@@ -169,31 +170,32 @@ void PointerPlacementController::OnPointPlaced() {
     _placementStrategy->HasExplicitHeight = false;
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
   }
-  FollowUser();
+  MakePointerFollowUser();
 }
 
-void PointerPlacementController::FollowUser() {
+void PointerPlacementController::MakePointerFollowUser() {
   const bool isAiming = _controlType == PlacementControlType::Camera;
-  if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsFollowingUser())
+  if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsPointerFollowingUser())
     UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
 }
 
 void PointerPlacementController::MovePointerToTarget() {
   constexpr float STEP_SECONDS = 0.1f;
   constexpr int MAX_STEPS = 40;  // enough for any distance within reach
-  if (!_pointer || !IsTrackingUsable()) return;
+  if (!_placementPointer || !IsTrackingUsable()) return;
   if (_isMoveToUserPending) {
     _placementStrategy->MetaInfo.MarkAsMoved();
-    return StartAt(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(), _placementStrategy->MetaInfo);
+    return SetStartPosition(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(),
+                            _placementStrategy->MetaInfo);
   }
-  for (int i = 0; i < MAX_STEPS && CurrentControl().Update(_placementType, STEP_SECONDS);) ++i;
+  for (int i = 0; i < MAX_STEPS && CurrentPlacementControl().Update(_placementType, STEP_SECONDS);) ++i;
 }
 
 // ---- moving the pointer ----
 
 void PointerPlacementController::StopMovingPointer() {
   if (_placementType == PlacementType::None) return;
-  if (_controlType != PlacementControlType::Hand) CommitMove();
+  if (_controlType != PlacementControlType::Hand) CommitPointerMove();
   SwitchPlacementType(PlacementType::None);
 }
 
@@ -206,15 +208,15 @@ void PointerPlacementController::UpdatePlacementControl(PlacementControlType typ
 
 void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   _placementType = type;
-  _pointer->SetHandleHighlighted(type == PlacementType::Elevation);
-  if (type != PlacementType::None) CurrentControl().ResetTarget();
-  if (IsFollowingUser()) ResetHeight();
+  _placementPointer->SetHandleHighlighted(type == PlacementType::Elevation);
+  if (type != PlacementType::None) CurrentPlacementControl().PrepareToMovePointer();
+  if (IsPointerFollowingUser()) ResetPointerHeight();
   PlacementTypeChanged.Invoke(type);
 }
 
 // Discards the height that the receiver or the handle has set, because it is not valid where the user is now. The
 // pointer of a new object moves to the ground.
-void PointerPlacementController::ResetHeight() {
+void PointerPlacementController::ResetPointerHeight() {
   _placementStrategy->HasExplicitHeight = false;
   if (!_isExistingObject) _placementStrategy->SetHeightAboveGround(0);
 }
@@ -223,59 +225,62 @@ void PointerPlacementController::ResetHeight() {
 // while the pointer follows the user.
 void PointerPlacementController::OnTouchAreaPressed(const PointerEvent& touch) {
   constexpr float MAX_TAP_DISTANCE = 100;  // metres
-  RayHit hit;
-  if (!_pointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser())
+  RayHit handleHit;
+  if (!_placementPointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None ||
+      IsPointerFollowingUser())
     return;
-  if (!_pointer->HeightHandle->IsActiveAndEnabled()) return;
-  if (!CastRay(*_pointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE, hit)) return;
+  if (!_placementPointer->HeightHandle->IsActiveAndEnabled()) return;
+  if (!CastRay(*_placementPointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE,
+               handleHit))
+    return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }
 
 // True if the form covers the pointer. False if the pointer is off the screen, so that the user can drag it back. Also
 // false near the form's right edge, where most of the pointer is visible.
-bool PointerPlacementController::IsHiddenByForm() const {
+bool PointerPlacementController::IsPointerBehindForm() const {
   constexpr float VISIBLE_EDGE_WIDTH = 5;  // millimetres
-  const Vector3 pointerScreenPoint = Camera::Main()->WorldToScreen(_pointer->Position());
+  const Vector3 pointerScreenPoint = Camera::Main()->WorldToScreen(_placementPointer->Position());
   const Vector2 pointerPixel(pointerScreenPoint), edgeOffset(VISIBLE_EDGE_WIDTH * PixelsPerMillimetre(), 0);
   return pointerScreenPoint.z > 0 && Rectangle{{}, ScreenSize()}.Contains(pointerPixel) &&
          FormRectangle->ScreenRectangle().Contains(pointerPixel + edgeOffset);
 }
 
 void PointerPlacementController::OnDragged() {
-  if (!_pointer) return;
-  if (!std::exchange(_isDragging, true)) _isDragIgnored = IsHiddenByForm();
+  if (!_placementPointer) return;
+  if (!std::exchange(_isDragging, true)) _isDragIgnored = IsPointerBehindForm();
   if (_isDragIgnored) return;
-  const Vector2 millimetres = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
-  if (CurrentControl().Drag(_placementType, millimetres)) _hasDragMovedPointer = true;
+  const Vector2 dragMillimetres = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
+  if (CurrentPlacementControl().DragPointer(_placementType, dragMillimetres)) _hasDragMovedPointer = true;
 }
 
 void PointerPlacementController::OnDragEnded() {
   _isDragging = false;
-  if (!_pointer) return;
-  CurrentControl().EndDrag();
+  if (!_placementPointer) return;
+  CurrentPlacementControl().EndDrag();
   if (!std::exchange(_hasDragMovedPointer, false)) return;
-  CheckTracking() ? CommitMove() : RestorePointerState(_stateAfterLastMove);
+  CheckTracking() ? CommitPointerMove() : RestorePointerState(_pointerStateAfterMove);
 }
 
 void PointerPlacementController::OnEveryFrame() {
   constexpr float MIN_WALK_DISTANCE = 1;  // metres; after a longer walk, the pointer may follow the user again
-  if (!_pointer) return;
+  if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
     if (_isMoveToUserPending) MovePointerToTarget();
     const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
-    if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) FollowUser();
-    CurrentControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
+    if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) MakePointerFollowUser();
+    CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
   }
-  if (!_isDragging) _pointer->LookAtCamera();
+  if (!_isDragging) _placementPointer->LookAtCamera();
   UpdateDistanceLabel();
 }
 
 void PointerPlacementController::UpdateDistanceLabel() const {
   const Camera& camera = *Camera::Main();
-  const Vector3 pointerScreenPoint = camera.WorldToScreen(_pointer->Position());
+  const Vector3 pointerScreenPoint = camera.WorldToScreen(_placementPointer->Position());
   DistanceLabel->Object().SetActive(pointerScreenPoint.z > 0 && _placementType != PlacementType::None);
-  const float distance = glm::distance(_pointer->Position(), camera.Object().Position());
-  DistanceLabel->SetText(NumberText(std::nearbyint(distance * 100) / 100) + "m");
+  const float distanceFromCamera = glm::distance(_placementPointer->Position(), camera.Object().Position());
+  DistanceLabel->SetText(NumberText(std::nearbyint(distanceFromCamera * 100) / 100) + "m");
   const Vector2 parentCorner = RectOf(*DistanceLabel->Object().Parent()).ScreenRectangle().Minimum;
   RectOf(DistanceLabel->Object())
       .SetAnchoredPosition((Vector2(pointerScreenPoint) - parentCorner) /
@@ -283,9 +288,9 @@ void PointerPlacementController::UpdateDistanceLabel() const {
 }
 
 void PointerPlacementController::Dispose() {
-  if (!_pointer) return;
+  if (!_placementPointer) return;
   DistanceLabel->Object().SetActive(false);
-  _pointer = nullptr;
+  _placementPointer = nullptr;
 }
 
 }  // namespace plom

@@ -23,7 +23,8 @@ class PointerPlacementController : public Component {
                   bool isExistingObject);
   // Sets the start position, without an undo command. A new object starts at a fix or at the user. If it starts at the
   // user while IsTrackingUsable() is false, the pointer moves to the user's position when tracking works again.
-  void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& metaInfo);
+  void SetStartPosition(PlacementStrategyType strategy, const Vector3& worldPosition,
+                        const TemplateMetaInfoProvider& metaInfo);
   bool IsAtStartPosition() const;  // true again after the user has undone all moves
   // MoveToFix() and MoveHorizontally() can be undone. The pointer keeps its height above the ground, unless the
   // location has an altitude.
@@ -31,12 +32,14 @@ class PointerPlacementController : public Component {
   void MoveHorizontally(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
   bool HasExplicitHeight() const { return _placementStrategy->HasExplicitHeight; }
-  PointDto CurrentPoint() const { return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord()); }
+  PointDto PointAtPointer() const {
+    return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord());
+  }
 
   // Calls placeObject if an object can be placed at the pointer. If the pointer follows the user or the camera,
   // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. Asks the
   // user first if the scene may be in the wrong place, or if the user may have walked on while tracking was lost.
-  void TryPlace(const std::function<void()>& placeObject);
+  void TryPlaceObject(const std::function<void()>& placeObject);
   bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
   void MovePointerToTarget();
@@ -67,32 +70,34 @@ class PointerPlacementController : public Component {
     // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
     double PositionReliableAt = NEVER;
   };
-  IPlacementControl& CurrentControl() const { return *_placementControls.at(static_cast<std::size_t>(_controlType)); }
-  bool IsFollowingUser() const;
-  void FollowUser();
-  void ResetHeight();
+  IPlacementControl& CurrentPlacementControl() const {
+    return *_placementControls.at(static_cast<std::size_t>(_controlType));
+  }
+  bool IsPointerFollowingUser() const;
+  void MakePointerFollowUser();
+  void ResetPointerHeight();
   PointerState CurrentPointerState() const;
-  void RestorePointerState(const PointerState& state);
-  void CommitMove();
+  void RestorePointerState(const PointerState& pointerState);
+  void CommitPointerMove();
   bool IsSceneUncertain() const;
-  const char* ConfirmationQuestionKey() const;
+  const char* FindConfirmationQuestionKey() const;
   void OnTouchAreaPressed(const PointerEvent& touch);
-  bool IsHiddenByForm() const;
+  bool IsPointerBehindForm() const;
   void OnDragged();
   void OnDragEnded();
   void UpdateDistanceLabel() const;
 
-  Ref<TemplatePointer> _pointer;
+  Ref<TemplatePointer> _placementPointer;
   std::unique_ptr<PlacementStrategy> _placementStrategy;
   std::array<std::unique_ptr<IPlacementControl>, 3> _placementControls;  // indexed by PlacementControlType
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isExistingObject = false;
-  PointerState _stateAfterLastMove;
+  PointerState _pointerStateAfterMove;
   double _positionReliableAt = NEVER;  // see PointerState::PositionReliableAt
   Vector3 _startPosition{0};           // relative to the scene's root
   Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps() when the pointer was last moved
-  double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlace with "Yes"
+  double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };

@@ -6,30 +6,30 @@ namespace plom {
 namespace {
 
 // Writes each value in a line of its own, so that people can read the file. Leaves out null values.
-void WriteIndented(std::string& text, const JsonNode& node, const std::string& indent) {
+void WriteIndented(std::string& jsonText, const JsonNode& node, const std::string& indent) {
   const std::string innerIndent = indent + "  ";
   const auto writeEntries = [&](const char* brackets, const auto& entries, auto writeEntry) {
-    bool isFirst = true;
-    text += brackets[0];
+    bool isFirstEntry = true;
+    jsonText += brackets[0];
     for (const auto& entry : entries) {
-      text += std::exchange(isFirst, false) ? "\n" + innerIndent : ",\n" + innerIndent;
+      jsonText += std::exchange(isFirstEntry, false) ? "\n" + innerIndent : ",\n" + innerIndent;
       writeEntry(entry);
     }
-    if (!isFirst) text += "\n" + indent;
-    text += brackets[1];
+    if (!isFirstEntry) jsonText += "\n" + indent;
+    jsonText += brackets[1];
   };
-  if (const auto* members = std::get_if<JsonNode::Object>(&node.Value)) {
+  if (const auto* jsonMembers = std::get_if<JsonNode::Object>(&node.Value)) {
     JsonNode::Object nonNullMembers;
-    std::ranges::copy_if(*members, std::back_inserter(nonNullMembers),
+    std::ranges::copy_if(*jsonMembers, std::back_inserter(nonNullMembers),
                          [](const auto& member) { return !member.second.IsNull(); });
     writeEntries("{}", nonNullMembers, [&](const auto& member) {
-      text += ToJson(member.first) + ": ";
-      WriteIndented(text, member.second, innerIndent);
+      jsonText += ToJson(member.first) + ": ";
+      WriteIndented(jsonText, member.second, innerIndent);
     });
   } else if (const auto* elements = std::get_if<JsonNode::Array>(&node.Value)) {
-    writeEntries("[]", *elements, [&](const JsonNode& element) { WriteIndented(text, element, innerIndent); });
+    writeEntries("[]", *elements, [&](const JsonNode& element) { WriteIndented(jsonText, element, innerIndent); });
   } else {
-    text += ToJson(node);
+    jsonText += ToJson(node);
   }
 }
 
@@ -91,7 +91,8 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   if (companyTemplates == _recentTemplates.end())
     companyTemplates = _recentTemplates.insert(companyTemplates, {companySessionId, {}});
   std::vector<TemplatePtr>& templates = companyTemplates->second;
-  if (std::ranges::any_of(templates, [&](const TemplatePtr& existing) { return AreEquals(*existing, *entry); }))
+  if (std::ranges::any_of(templates,
+                          [&](const TemplatePtr& existingTemplate) { return AreEquals(*existingTemplate, *entry); }))
     return false;
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
   templates.insert(templates.begin(), entry);
@@ -110,9 +111,9 @@ bool RecentTemplatesStorage::SaveStorage() {
     return false;
   }
   try {
-    std::string text;
-    WriteIndented(text, FromJson<JsonNode>(ToJson(_recentTemplates)), "");
-    ReplaceFile(_storageFile, text);
+    std::string jsonText;
+    WriteIndented(jsonText, FromJson<JsonNode>(ToJson(_recentTemplates)), "");
+    ReplaceFile(_storageFile, jsonText);
     return true;
   } catch (...) {
     _log->LogException(std::current_exception());

@@ -11,35 +11,35 @@ namespace {
 
 constexpr Colour EDITED_LINE_COLOUR{0, 0.67f, 1, 1}, ACTIVE_VERTEX_COLOUR{1, 0.75f, 0.1f, 1};
 constexpr float LINE_WIDTH = 0.04f, MARKER_SIZE = 0.12f;  // metres
-constexpr Vector3 PREVIEW_OFFSET{0, 0.01f, 0};
-constexpr const char* MARKER_LAYER = "LineMarkers";
+constexpr Vector3 PREVIEW_LINE_OFFSET{0, 0.01f, 0};
+constexpr const char* VERTEX_MARKER_LAYER = "LineMarkers";
 
-LineRenderer* AddLine(SceneObject& root, const char* name, Colour colour) {
-  auto& line = SceneObject::Create(name, &root)->Add<LineRenderer>();
-  line.StartWidth = line.EndWidth = LINE_WIDTH;
+LineRenderer* AddLineRenderer(SceneObject& root, const char* name, Colour colour) {
+  auto& lineRenderer = SceneObject::Create(name, &root)->Add<LineRenderer>();
+  lineRenderer.StartWidth = lineRenderer.EndWidth = LINE_WIDTH;
   const auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(colour);
-  line.SetSharedMaterial(material);
-  return &line;
+  lineRenderer.SetSharedMaterial(material);
+  return &lineRenderer;
 }
 
-void AddMarker(SceneObject& container, const Vector3& position, bool isActive) {
-  const auto marker = SceneObject::Create("Vertex", &container);
-  marker->SetLayer(LayerByName(MARKER_LAYER));
-  marker->SetLocalPosition(position);
-  marker->SetLocalScale(Vector3(MARKER_SIZE));
-  auto& renderer = marker->Add<MeshRenderer>();
+void AddVertexMarker(SceneObject& container, const Vector3& position, bool isActive) {
+  const auto vertexMarker = SceneObject::Create("Vertex", &container);
+  vertexMarker->SetLayer(LayerByName(VERTEX_MARKER_LAYER));
+  vertexMarker->SetLocalPosition(position);
+  vertexMarker->SetLocalScale(Vector3(MARKER_SIZE));
+  auto& renderer = vertexMarker->Add<MeshRenderer>();
   renderer.SetSharedMesh(SphereMesh());
   const auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(isActive ? ACTIVE_VERTEX_COLOUR : EDITED_LINE_COLOUR);
   renderer.SetSharedMaterial(material);
-  marker->Add<SphereCollider>().Radius = 1;  // larger than the marker, so that it is easy to tap
+  vertexMarker->Add<SphereCollider>().Radius = 1;  // larger than the marker, so that it is easy to tap
 }
 
 }  // namespace
 
 void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject) {
-  _pointer = std::move(pointer);
+  _placementPointer = std::move(pointer);
   _isExistingObject = isExistingObject;
   touches.Pressed.AddListener(this, &TemplateLineRenderer::OnPressed);
 }
@@ -49,11 +49,11 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
   _activePointId = activePointId;
   DestroyChildren(*PointsContainer, true);
   for (std::size_t i = 0; i < _points.size(); ++i)
-    AddMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
+    AddVertexMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
 }
 
 int TemplateLineRenderer::InsertionIndex() const {
-  const Vector3 pointerPosition = SkipY(Object().ToLocal(_pointer->Position()));
+  const Vector3 pointerPosition = SkipY(Object().ToLocal(_placementPointer->Position()));
   const std::size_t pointCount = _points.size();
   const auto distanceToPointer = [&](std::size_t index) {
     return glm::distance(SkipY(_points[index]), pointerPosition);
@@ -78,11 +78,11 @@ int TemplateLineRenderer::InsertionIndex() const {
 void TemplateLineRenderer::OnEveryFrame() {
   std::vector<Vector3> mainPoints, previewPoints;
   for (const Vector3& point : _points) mainPoints.push_back(Object().ToWorld(point));
-  if (!mainPoints.empty() && _pointer) {
+  if (!mainPoints.empty() && _placementPointer) {
     const auto insertionIndex = static_cast<std::size_t>(InsertionIndex());
-    if (insertionIndex > 0) previewPoints.push_back(mainPoints[insertionIndex - 1] + PREVIEW_OFFSET);
-    previewPoints.push_back(_pointer->Position() + PREVIEW_OFFSET);
-    if (insertionIndex < mainPoints.size()) previewPoints.push_back(mainPoints[insertionIndex] + PREVIEW_OFFSET);
+    if (insertionIndex > 0) previewPoints.push_back(mainPoints[insertionIndex - 1] + PREVIEW_LINE_OFFSET);
+    previewPoints.push_back(_placementPointer->Position() + PREVIEW_LINE_OFFSET);
+    if (insertionIndex < mainPoints.size()) previewPoints.push_back(mainPoints[insertionIndex] + PREVIEW_LINE_OFFSET);
   }
   MainLine->Points = std::move(mainPoints);
   PreviewLine->Points = std::move(previewPoints);
@@ -90,16 +90,17 @@ void TemplateLineRenderer::OnEveryFrame() {
 
 void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
   constexpr float MAX_TAP_DISTANCE = 1000;  // metres
-  RayHit hit;
-  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(MARKER_LAYER), hit))
-    PointSelectedEvent.Invoke(hit.Target->Object().SiblingIndex());
+  RayHit markerHit;
+  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(VERTEX_MARKER_LAYER),
+              markerHit))
+    PointSelectedEvent.Invoke(markerHit.Target->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {
-  auto& renderer = root.Add<TemplateLineRenderer>();
-  renderer.MainLine = AddLine(root, "Line", EDITED_LINE_COLOUR);
-  renderer.PreviewLine = AddLine(root, "GhostLine", EDITED_LINE_COLOUR.WithAlpha(0.4f));
-  renderer.PointsContainer = SceneObject::Create("Points", &root);
+  auto& templateLine = root.Add<TemplateLineRenderer>();
+  templateLine.MainLine = AddLineRenderer(root, "Line", EDITED_LINE_COLOUR);
+  templateLine.PreviewLine = AddLineRenderer(root, "GhostLine", EDITED_LINE_COLOUR.WithAlpha(0.4f));
+  templateLine.PointsContainer = SceneObject::Create("Points", &root);
 }
 
 }  // namespace plom

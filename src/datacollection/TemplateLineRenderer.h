@@ -26,7 +26,7 @@ class TemplateLineRenderer : public Component {
   bool _isExistingObject = false;
   int _activePointId = -1;
   std::vector<Vector3> _points;
-  Ref<TemplatePointer> _pointer;
+  Ref<TemplatePointer> _placementPointer;
 };
 
 void BuildTemplateLine(SceneObject& root);

@@ -10,13 +10,13 @@ namespace plom {
 
 TemplateMetaInfoProvider::TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix,
                                                    double poleHeight)
-    : _location{location.Latitude, location.Longitude, location.Altitude} {
-  if (std::abs(location.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE) _location.AltOrNull = 0;
+    : _pointerLocation{location.Latitude, location.Longitude, location.Altitude} {
+  if (std::abs(location.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE) _pointerLocation.AltOrNull = 0;
   if (fix) _metaInfo = {NewPosition{fix->Latitude, fix->Longitude, fix->Altitude}, poleHeight, false};
 }
 
 PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
-  if (!_metaInfo.ManualCorrection) return PointDto(_location, _metaInfo);
+  if (!_metaInfo.ManualCorrection) return PointDto(_pointerLocation, _metaInfo);
   const GeoCoordinate location = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
   const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneReferenceFrame>().GetEllipsoid();

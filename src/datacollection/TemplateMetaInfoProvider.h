@@ -22,7 +22,7 @@ class TemplateMetaInfoProvider {
   PointDto ToPoint(const Vector3& position) const;
 
  private:
-  NewPosition _location;  // an altitude of 0 means on the ground
+  NewPosition _pointerLocation;  // an altitude of 0 means on the ground
   PositionMetaInfo _metaInfo;
 };
 

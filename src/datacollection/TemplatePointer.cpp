@@ -33,11 +33,11 @@ MeshRenderer& AddShape(SceneObject& parent, const char* name, MeshPtr mesh, Colo
 // A horizontal chevron that points along +z.
 MeshPtr ChevronMesh() {
   static const MeshPtr mesh = [] {
-    MeshData data;
+    MeshData meshData;
     const float s = CHEVRON_SIZE, t = s / 2.5f;
-    data.Positions = {{-s, 0, 0}, {0, 0, s}, {s, 0, 0}, {s, 0, -t}, {0, 0, s - t}, {-s, 0, -t}};
-    data.Indices() = {0, 1, 4, 0, 4, 5, 1, 2, 3, 1, 3, 4};
-    return std::make_shared<Mesh>(std::move(data));
+    meshData.Positions = {{-s, 0, 0}, {0, 0, s}, {s, 0, 0}, {s, 0, -t}, {0, 0, s - t}, {-s, 0, -t}};
+    meshData.Indices() = {0, 1, 4, 0, 4, 5, 1, 2, 3, 1, 3, 4};
+    return std::make_shared<Mesh>(std::move(meshData));
   }();
   return mesh;
 }
@@ -91,7 +91,8 @@ void TemplatePointer::SetProjectionOnSurface(const Vector3& position) {
   Projection->SetPosition(position);
   const float pointerHeight = GetPointerHeight();
   const bool isVisible = std::abs(pointerHeight) >= PROJECTION_VISIBILITY_THRESHOLD;
-  for (SceneObject* part : {&*Projection, &*ProjectionLine, &ElevationText->Object()}) part->SetActive(isVisible);
+  for (SceneObject* projectionPart : {&*Projection, &*ProjectionLine, &ElevationText->Object()})
+    projectionPart->SetActive(isVisible);
   if (!isVisible) return;
   const Vector3 lineCentre = (position + Position()) / 2.0f;
   ProjectionLine->SetPosition(lineCentre);

@@ -14,8 +14,8 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
 
 // Copies the values of the last object, so that the next object starts with these values even after a reload. Ignores
 // attributes that no longer exist.
-void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
-                    PlacemarkCreationTemplateViewModel& reloadedTemplate) {
+void CopyLastObjectValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
+                          PlacemarkCreationTemplateViewModel& reloadedTemplate) {
   reloadedTemplate.HasValuesOfLastObject = true;
   for (auto& [key, value] : reloadedTemplate.Template->DynamicProperties)
     if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
@@ -99,10 +99,10 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     Templates loadedTemplates = loadingTask.Result();
     // Discards templates without a record, because no object can be created from them.
     std::erase_if(loadedTemplates, [](const TemplatePtr& loadedTemplate) { return !loadedTemplate->Template; });
-    for (const TemplatePtr& oldTemplate : cache->LoadedTemplates[key])
+    for (const TemplatePtr& cachedTemplate : cache->LoadedTemplates[key])
       for (const TemplatePtr& loadedTemplate : loadedTemplates)
-        if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *loadedTemplate))
-          CopyLastValues(*oldTemplate, *loadedTemplate);
+        if (cachedTemplate->HasValuesOfLastObject && AreEquals(*cachedTemplate, *loadedTemplate))
+          CopyLastObjectValues(*cachedTemplate, *loadedTemplate);
     cache->LoadedTemplates[key] = std::move(loadedTemplates);
   }
   const Templates templates = cache->LoadedTemplates[key];

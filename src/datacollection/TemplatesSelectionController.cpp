@@ -93,8 +93,8 @@ void TemplatesSelectionController::OnCreated() {
   ArrangeForOrientation();
   SwipeScreenComponent->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
     Header->UpdateMenuSwipeState(direction);
-    const auto icon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
-    SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(icon));
+    const auto swipeIcon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
+    SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(swipeIcon));
   });
   Header->CloseFolderRequested.AddListener(this, [this] { _templateSearch.SearchByAllTemplates(); });
   Header->SearchInput->ValueChanged.AddListener(
@@ -146,10 +146,10 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
                              &PlacemarkCreationTemplateViewModel::DataSourceId) == templates.end();
   });
   for (TemplatePtr& objectTemplate : recentTemplates)
-    if (const auto currentTemplate = std::ranges::find_if(
+    if (const auto loadedTemplate = std::ranges::find_if(
             templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *objectTemplate); });
-        currentTemplate != templates.end())
-      objectTemplate = *currentTemplate;
+        loadedTemplate != templates.end())
+      objectTemplate = *loadedTemplate;
   if (!recentTemplates.empty()) {
     _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/recent"));
     for (const TemplatePtr& objectTemplate : recentTemplates)
@@ -176,60 +176,62 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
 }
 
 TemplateRow TemplatesSelectionController::AddTemplateRow(const TemplatePtr& objectTemplate, bool isRecent) {
-  auto& row = AddListRow(*Content, objectTemplate->FeatureLayerName);
-  const TexturePtr symbol = GisSymbolOf(*objectTemplate->Template);
-  auto& header = AddPreviewHeader(row.Object(), Background::Sheet);
-  RectOf(header.Object()).FillParent();
-  header.WriteInfoIntoHeader({}, objectTemplate->Template->MainColor, objectTemplate->FeatureLayerName, symbol);
-  header.Location->SetText(objectTemplate->DataSourceSlug);
-  row.Clicked.AddListener(this, [this, objectTemplate, symbol, isRecent] {
+  auto& templateRow = AddListRow(*Content, objectTemplate->FeatureLayerName);
+  const TexturePtr gisSymbol = GisSymbolOf(*objectTemplate->Template);
+  auto& previewHeader = AddPreviewHeader(templateRow.Object(), Background::Sheet);
+  RectOf(previewHeader.Object()).FillParent();
+  previewHeader.WriteInfoIntoHeader({}, objectTemplate->Template->MainColor, objectTemplate->FeatureLayerName,
+                                    gisSymbol);
+  previewHeader.Location->SetText(objectTemplate->DataSourceSlug);
+  templateRow.Clicked.AddListener(this, [this, objectTemplate, gisSymbol, isRecent] {
     if (!CanBePlaced(objectTemplate->Template->ObjectType))
       return NotifyUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
       _templateSearch.SearchByAllTemplates();
     }
-    TemplateSelected.Invoke(objectTemplate, symbol);
+    TemplateSelected.Invoke(objectTemplate, gisSymbol);
   });
-  return {&row.Object(), &header.Location->Object(), objectTemplate->FeatureLayerName, objectTemplate->DataSourceId};
+  return {&templateRow.Object(), &previewHeader.Location->Object(), objectTemplate->FeatureLayerName,
+          objectTemplate->DataSourceId};
 }
 
 // ---- creating the screen ----
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
-  SceneObject& sheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
-  sheet.Add<SheetWidthLimiter>();
-  auto& templateList = sheet.Add<TemplatesSelectionController>();
+  SceneObject& templateSheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
+  templateSheet.Add<SheetWidthLimiter>();
+  auto& templateList = templateSheet.Add<TemplatesSelectionController>();
 
-  SceneObject& headerBar = AddRectangle(sheet, "Header");
+  SceneObject& headerBar = AddRectangle(templateSheet, "Header");
   RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-  auto& header = headerBar.Add<TemplatesSelectionHeader>();
+  auto& listHeader = headerBar.Add<TemplatesSelectionHeader>();
   auto& barLayout = headerBar.Add<ListLayout>();
   barLayout.IsVertical = false;
   barLayout.InnerPadding.Left = SCREEN_SPACING;
-  const auto fillWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
-  header.BackButton = &AddIconButton(headerBar, "Back", ICON_BACK, Background::Sheet);
-  header.Title = &AddText(headerBar, "Title", "", FormatOf(TextRole::Title));
-  header.SearchInput = &AddInputField(headerBar, "SearchInput", Localise("DataCollection/search"));
-  fillWidth(header.Title->Object());
-  fillWidth(header.SearchInput->Object());
-  header.HideSearchButton = &AddIconButton(headerBar, "HideSearch", ICON_CLOSE, Background::Sheet);
-  header.SearchButton = &AddIconButton(headerBar, "Search", ICON_SEARCH, Background::Sheet);
+  const auto fillRemainingWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
+  listHeader.BackButton = &AddIconButton(headerBar, "Back", ICON_BACK, Background::Sheet);
+  listHeader.Title = &AddText(headerBar, "Title", "", FormatOf(TextRole::Title));
+  listHeader.SearchInput = &AddInputField(headerBar, "SearchInput", Localise("DataCollection/search"));
+  fillRemainingWidth(listHeader.Title->Object());
+  fillRemainingWidth(listHeader.SearchInput->Object());
+  listHeader.HideSearchButton = &AddIconButton(headerBar, "HideSearch", ICON_CLOSE, Background::Sheet);
+  listHeader.SearchButton = &AddIconButton(headerBar, "Search", ICON_SEARCH, Background::Sheet);
   templateList.SwipeButton = &AddIconButton(headerBar, "Swipe", ICON_UP, Background::Sheet);
-  header.CloseButton = &AddIconButton(headerBar, "Close", ICON_CLOSE, Background::Sheet);
-  templateList.Header = &header;
-  templateList.Content = &AddScrollingList(sheet, "List");
+  listHeader.CloseButton = &AddIconButton(headerBar, "Close", ICON_CLOSE, Background::Sheet);
+  templateList.Header = &listHeader;
+  templateList.Content = &AddScrollingList(templateSheet, "List");
   templateList.Content->Get<ListLayout>()->Spacing = 0;
 
-  auto& loaderIcon = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
-  auto& loader = loaderIcon.Object().Add<AwaitingLoader>();
-  loader.LoadingAnimation = {.Name = "Loading",
-                             .Loop = true,
-                             .PlacementTracks = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
-  templateList.Loader = &loader;
+  auto& loaderIcon = AddIcon(templateSheet, "Loader", ICON_TURN, ACCENT_COLOUR);
+  auto& listLoader = loaderIcon.Object().Add<AwaitingLoader>();
+  listLoader.LoadingAnimation = {.Name = "Loading",
+                                 .Loop = true,
+                                 .PlacementTracks = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
+  templateList.Loader = &listLoader;
 
-  auto& swipeScreen = sheet.Add<SwipeUpScreen>();
-  const Ref<RectTransform> sheetRectangle = &RectOf(sheet);
+  auto& swipeScreen = templateSheet.Add<SwipeUpScreen>();
+  const Ref<RectTransform> sheetRectangle = &RectOf(templateSheet);
   swipeScreen.SwipeableScreen = sheetRectangle;
   const auto createSlideClip = [&](const char* name, float from, float to) {
     const auto setSheetTop = [sheetRectangle](float top) { sheetRectangle->SetAnchors({0, 0}, {1, top}); };

@@ -35,7 +35,7 @@ class PositionUndoRedoManager {
 class UndoRedoMenu : public Component {
  public:
   Ref<Button> UndoButton, RedoButton;
-  PositionUndoRedoManager Commands;
+  PositionUndoRedoManager CommandHistory;
 
   void SetInteractability(bool state);
   void OnCreated() override;

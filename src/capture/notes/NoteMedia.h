@@ -13,9 +13,9 @@ struct NoteMedia {
   std::string Photo;  // content of the JPG file; empty for a video
   // Path of the video file, which the destructor deletes. Empty for a photo, and until the video is complete.
   std::filesystem::path VideoFile;
-  std::string Length;      // duration of the video, as a text for the user
-  bool HasFailed = false;  // true if recording or finishing the video has failed
-  std::string FileUrl;     // URL of the uploaded file, or empty
+  std::string Length;           // duration of the video, as a text for the user
+  bool HasVideoFailed = false;  // true if recording or finishing the video has failed
+  std::string FileUrl;          // URL of the uploaded file, or empty
   GeoCoordinate UserLocation;
   double Heading = 0;  // degrees clockwise from north
 

@@ -54,10 +54,10 @@ ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   };
   DisplayOrientation::Instance().OrientationChanged.AddListener(&note, updatePreviewHeight);
   updatePreviewHeight({});
-  auto& picture = AddImage(previewPanel, "Picture");
-  picture.SetPreserveAspect(true);
-  picture.IsHittable = false;
-  RectOf(picture.Object()).FillParent(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
+  auto& previewImage = AddImage(previewPanel, "Picture");
+  previewImage.SetPreserveAspect(true);
+  previewImage.IsHittable = false;
+  RectOf(previewImage.Object()).FillParent(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
   auto& retakeButton =
       AddActionButton(previewPanel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
   RectOf(retakeButton.Object())
@@ -65,30 +65,30 @@ ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   retakeButton.Clicked.AddListener(&note, retake);
   previewPanel.SetActive(false);
   previewPanel.SetAsFirstSibling();
-  return picture;
+  return previewImage;
 }
 
 void AddForm(Note& note, SceneObject& screen) {
-  auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
+  auto& form = AddContentForm(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
   form.PhotoButtonPairController->Object().SetActive(false);  // the two previews below replace this row
   note.PhotoPreview = &AddPreview(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
   note.VideoPreview = &AddPreview(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
   note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
-  auto& duration = AddText(*note.VideoPreviewPanel, "Length", "",
-                           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(duration.Object())
+  auto& durationText = AddText(*note.VideoPreviewPanel, "Length", "",
+                               FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  RectOf(durationText.Object())
       .PlaceAtAnchor({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_TARGET_SIZE},
                      {-SCREEN_SPACING, TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING});
-  note.VideoDurationText = &duration;
+  note.VideoDurationText = &durationText;
 
   form.Panel->CloseRequested.AddListener(&note, &Note::DismissChangesButtonPressed);
   form.SubmitButton->Clicked.AddListener(&note, &Note::SubmitButtonPressed);
-  form.AudioButtonPairController->AddButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
+  form.AudioButtonPairController->AddMediaButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
   form.AudioButtonPairController->RemoveButton->Clicked.AddListener(&note, &Note::RemoveVoiceButtonClicked);
-  ButtonPairController& linkRow = *form.LinkedPlacemarkPreview->ButtonPair;
-  linkRow.AddButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
+  ButtonPairController& linkRow = *form.LinkedPlacemarkPreview->LinkButtonPair;
+  linkRow.AddMediaButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
   linkRow.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
 }
 

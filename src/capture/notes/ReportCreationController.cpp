@@ -50,13 +50,13 @@ void ReportCreationController::CreateStates() {
       .Enter([](Note& note) {
         note.ShowMediaPreview();
         note.FormScreen().SetActive(true);
-        if (note._media.back()->HasFailed) note.RetakeVideoRequested();
+        if (note._media.back()->HasVideoFailed) note.RetakeVideoRequested();
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
         note.FormScreen().SetActive(false);
       });
-  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending));
+  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSendingNote));
   _fsm.CreateState(RecordingVoice).Exit([](Note& note) { note.RecordScreen->RemoveRecordingView(); });
   _fsm.CreateState(End).Enter(std::mem_fn(&Note::FinishReporting));
   _fsm.CreateState(LinkingReport)
@@ -110,10 +110,10 @@ void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 void ReportCreationController::OnEveryFrame() {
   if (!_currentVideo) return;
   _captureLocator->UpdateCapturePose();
-  const double seconds = VideoSeconds();
-  VideoTimer->SetTimerValue(seconds);
+  const double videoSeconds = ElapsedVideoSeconds();
+  VideoTimer->SetTimerValue(videoSeconds);
   VideoTimer->FillCircle(1);
-  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_videoRecorder->IsRunning())
+  if (videoSeconds >= AppSettings::Instance().VideoRecordingMaxLength || !_videoRecorder->IsRunning())
     StopVideoRecordingButtonPressed();
 }
 
@@ -150,22 +150,22 @@ void ReportCreationController::RemoveVoiceButtonClicked() {
 }
 
 void ReportCreationController::RemoveLinkButtonClicked() {
-  AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemoveLink);
+  AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemovePlacemarkLink);
 }
 
 // ---- the camera screen ----
 
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
-  std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
-  const bool hasEarlierMedia = !_media.empty();
+  std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasVideoFailed; });
+  const bool hasPhotoOrVideo = !_media.empty();
   // If the user has taken a photo or video before, returns to the form. Otherwise closes the note, which the user must
   // confirm if the form has other content.
   const bool hasFormContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (!hasEarlierMedia && hasFormContent) return AskToDiscard(*CapturingScreen);
+  if (!hasPhotoOrVideo && hasFormContent) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
-  TriggerEvent(hasEarlierMedia ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
+  TriggerEvent(hasPhotoOrVideo ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
 
 void ReportCreationController::MakePhotoButtonPressed() {
@@ -179,8 +179,8 @@ void ReportCreationController::MakePhotoButtonPressed() {
                *this);
 }
 
-void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
-  _captureLocator->StartCapture();
+void ReportCreationController::DetermineMediaLocation(const NoteMediaPtr& media) {
+  _captureLocator->CreateCapturePose();
   _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
     const auto locatedMedia = weakMedia.lock();
     if (!locatedMedia) return;
@@ -191,7 +191,7 @@ void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
   const auto photo = std::make_shared<NoteMedia>();
-  note->LocateMedia(photo);
+  note->DetermineMediaLocation(photo);
   ScreenshotCreator screenshotCreator;
   co_yield screenshotCreator.MakeScreenshot();
   photo->Preview = screenshotCreator.Screenshot;
@@ -223,7 +223,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   const auto video = std::make_shared<NoteMedia>();
   try {
     note->_videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
-    note->LocateMedia(video);
+    note->DetermineMediaLocation(video);
   } catch (...) {
     note->_log->LogException(std::current_exception());
     NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
@@ -238,11 +238,13 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameStartedAt() - _videoStartedAt; }
+double ReportCreationController::ElapsedVideoSeconds() const {
+  return CurrentClock().FrameStartedAt() - _videoStartedAt;
+}
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
   if (!_currentVideo) return;
-  VideoTimer->SetTimerValue(VideoSeconds());
+  VideoTimer->SetTimerValue(ElapsedVideoSeconds());
   _currentVideo->Length = VideoTimer->TimerText->Text();
   _media.push_back(std::exchange(_currentVideo, nullptr));
   const auto handleFinishedRecording = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
@@ -262,7 +264,7 @@ void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, co
   const auto videoIterator = std::ranges::find(_media, video);
   if (failure.empty()) return void(_media.erase(_media.begin(), videoIterator));
   _log->LogError(failure);
-  video->HasFailed = true;
+  video->HasVideoFailed = true;
   if (video != _media.back()) return;
   NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
@@ -286,8 +288,8 @@ void ReportCreationController::HandleVoiceRecordingEnd() {
 }
 
 void ReportCreationController::UpdateVoiceRow() {
-  const auto& clip = RecordScreen->RecordedAudioClip;
-  CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->DurationSeconds()) : std::nullopt);
+  const auto& voiceClip = RecordScreen->RecordedAudioClip;
+  CommentScreen->ShowVoiceMessage(voiceClip ? std::optional(voiceClip->DurationSeconds()) : std::nullopt);
 }
 
 void ReportCreationController::RemoveVoiceMessage() {
@@ -308,14 +310,14 @@ void ReportCreationController::ObjectSelected(const PlacemarkPtr& placemark) {
   TriggerEvent(ReportEvent::ReportLinked);
 }
 
-void ReportCreationController::RemoveLink() {
+void ReportCreationController::RemovePlacemarkLink() {
   _linkedPlacemark = nullptr;
   CommentScreen->LinkedPlacemarkPreview->Hide();
 }
 
 // ---- sending ----
 
-void ReportCreationController::StartSending() {
+void ReportCreationController::StartSendingNote() {
   _sending.Send({.SendRequests = [this] { return Send(this); },
                  .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
                  .ReopenForm = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
@@ -323,7 +325,7 @@ void ReportCreationController::StartSending() {
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {
-  const Routine waiting = note->_sending.RunWithCancelButton(WaitForVideo(note));
+  const Routine waiting = note->_sending.RunWithCancelButton(WaitForFinishedVideo(note));
   co_yield waiting;
   const Routine sending = note->_sending.ReportOutcomeOf(
       SendMediaAndNote(note), "SystemMessages/successfully_to_send_report", "SystemMessages/failed_to_send_report");
@@ -332,30 +334,30 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
 
 // Waits until the note's video is complete. Throws if the video has failed. HandleFinishedVideo() has then already
 // shown a message.
-Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
+Routine ReportCreationController::WaitForFinishedVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
-  const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
+  const Until ended{[&media] { return media.IsComplete() || media.HasVideoFailed; }};
   co_yield ended;
-  if (media.HasFailed) throw std::runtime_error("The video of the note could not be finished.");
+  if (media.HasVideoFailed) throw std::runtime_error("The video of the note could not be finished.");
 }
 
 Routine ReportCreationController::SendMediaAndNote(ReportCreationController* note) {
   const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
   const CompaniesApiClient client(serverUrl, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note noteData{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
-                                    .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
-                                    .LinkedObject = note->_linkedPlacemark};
+  CompaniesApiClient::Note noteRequest{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
+                                       .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
+                                       .LinkedObject = note->_linkedPlacemark};
 
   const Routine upload = note->_sending.RunWithCancelButton(UploadMedia(note));
   co_yield upload;
   const NoteMedia& media = *note->_media.back();
-  noteData.Latitude = media.UserLocation.Latitude;  // the position may have been corrected during the upload
-  noteData.Longitude = media.UserLocation.Longitude;
-  noteData.Azimuth = media.Heading;
-  (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.FileUrl;
-  noteData.VoiceRecordingUrl = note->RecordScreen->FileUrl;
-  co_yield client.CreateNote(company->Slug, company->TeamSlug, noteData);
+  noteRequest.Latitude = media.UserLocation.Latitude;  // the position may have been corrected during the upload
+  noteRequest.Longitude = media.UserLocation.Longitude;
+  noteRequest.Azimuth = media.Heading;
+  (media.IsVideo() ? noteRequest.VideoRecord : noteRequest.ScreenshotUrl) = media.FileUrl;
+  noteRequest.VoiceRecordingUrl = note->RecordScreen->FileUrl;
+  co_yield client.CreateNote(company->Slug, company->TeamSlug, noteRequest);
 }
 
 // Uploads the note's files, except those that an earlier attempt has already uploaded.

@@ -104,11 +104,11 @@ class ReportCreationController : public Component {
   void AskToDiscard(SceneObject& screen);
 
   void ShowMediaPreview();
-  void LocateMedia(const NoteMediaPtr& media);
+  void DetermineMediaLocation(const NoteMediaPtr& media);
   static Routine TakePhoto(ReportCreationController* note);
 
   static Routine StartVideo(ReportCreationController* note);
-  double VideoSeconds() const;
+  double ElapsedVideoSeconds() const;
   void HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure);
 
   void RequestVoiceRecording();
@@ -116,11 +116,11 @@ class ReportCreationController : public Component {
   void UpdateVoiceRow();
   void RemoveVoiceMessage();
   void ShowPermissionScreen();
-  void RemoveLink();
+  void RemovePlacemarkLink();
 
-  void StartSending();
+  void StartSendingNote();
   static Routine Send(ReportCreationController* note);
-  static Routine WaitForVideo(ReportCreationController* note);
+  static Routine WaitForFinishedVideo(ReportCreationController* note);
   static Routine SendMediaAndNote(ReportCreationController* note);
   static Routine UploadMedia(ReportCreationController* note);
 

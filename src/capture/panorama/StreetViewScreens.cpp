@@ -22,16 +22,16 @@ namespace {
 
 // Adds a text beside the close button, which tells the user that the street may look different today.
 void AddPictureAgeHint(SceneObject& screen) {
-  SceneObject& panel = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
-  panel.Get<ImageGraphic>()->IsHittable = false;
-  RectOf(panel)
+  SceneObject& hintPanel = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
+  hintPanel.Get<ImageGraphic>()->IsHittable = false;
+  RectOf(hintPanel)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN})
       .SetOffsetMax({-SCREEN_MARGIN - TOUCH_TARGET_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
-  panel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  panel.Add<ContentFitter>();
-  AddText(panel, "Text", Localise("StreetView/stored"),
+  hintPanel.Add<ListLayout>().InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  hintPanel.Add<ContentFitter>();
+  AddText(hintPanel, "Text", Localise("StreetView/stored"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
 }
 
@@ -79,11 +79,11 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   // cursor.
   sliderRect.PlaceAtAnchor({1, 0}, {sliderWidth, SLIDER_HEIGHT},
                            {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
-  auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
-  panel.IsHittable = false;
-  RectOf(panel.Object()).PlaceAtAnchor({1, 0}, {sliderWidth, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
+  auto& heightPanel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
+  heightPanel.IsHittable = false;
+  RectOf(heightPanel.Object()).PlaceAtAnchor({1, 0}, {sliderWidth, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
   auto& heightText =
-      AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+      AddText(heightPanel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(heightText.Object()).FillParent();
   heightController.HeightSlider = &slider;
   heightController.HeightLabel = &heightText;

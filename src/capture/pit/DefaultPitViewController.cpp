@@ -14,15 +14,15 @@ constexpr float CULL_FRONT = 1;
 // edge, and thin between its cells.
 TexturePtr CreateGridTexture(bool isDotted) {
   constexpr int IMAGE_SIZE = 256, CELL_COUNT = 4, LINE_WIDTH = 3;  // pixels; cells per side; pixels
-  Image image(IMAGE_SIZE, IMAGE_SIZE, WHITE.WithAlpha(0));
+  Image gridImage(IMAGE_SIZE, IMAGE_SIZE, WHITE.WithAlpha(0));
   for (int y = 0; y < IMAGE_SIZE; ++y)
     for (int x = 0; x < IMAGE_SIZE; ++x) {
-      const auto distanceToLine = [](int position, int lineSpacing) {
+      const auto distanceToNearestLine = [](int position, int lineSpacing) {
         return std::min(position % lineSpacing, lineSpacing - position % lineSpacing);
       };
-      const int lineDistanceX = distanceToLine(x, IMAGE_SIZE / CELL_COUNT),
-                lineDistanceY = distanceToLine(y, IMAGE_SIZE / CELL_COUNT),
-                edgeDistance = distanceToLine(y, IMAGE_SIZE);
+      const int lineDistanceX = distanceToNearestLine(x, IMAGE_SIZE / CELL_COUNT),
+                lineDistanceY = distanceToNearestLine(y, IMAGE_SIZE / CELL_COUNT),
+                edgeDistance = distanceToNearestLine(y, IMAGE_SIZE);
       float alpha = 0;
       if (isDotted)
         alpha = lineDistanceX * lineDistanceX + lineDistanceY * lineDistanceY <= 25 ? 0.8f : 0;
@@ -30,9 +30,9 @@ TexturePtr CreateGridTexture(bool isDotted) {
         alpha = 0.95f;
       else if (lineDistanceX <= 1 || lineDistanceY <= 1)
         alpha = 0.3f;
-      if (alpha > 0) image.SetPixel(x, y, WHITE.WithAlpha(alpha));
+      if (alpha > 0) gridImage.SetPixel(x, y, WHITE.WithAlpha(alpha));
     }
-  return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
+  return std::make_shared<Texture>(std::move(gridImage), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
 const TexturePtr& LineTexture() {
   static const TexturePtr texture = CreateGridTexture(false);
@@ -63,7 +63,7 @@ void DefaultPitViewController::OnCreated() {
 
 void DefaultPitViewController::OnEveryFrame() {
   ApplyConfiguration();
-  UpdateDepthGrids();
+  UpdateGridTextures();
 }
 
 void DefaultPitViewController::ApplyConfiguration() {
@@ -75,12 +75,12 @@ void DefaultPitViewController::ApplyConfiguration() {
   SetPitShaderParameters(pit);
 }
 
-void DefaultPitViewController::SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const {
+void DefaultPitViewController::ApplyGridTexture(MeshRenderer& wall, const TexturePtr& gridTexture) const {
   const bool isImperial = CurrentMeasurementSystem == MeasurementSystem::Imperial;
   const auto repeatsPerMetre = static_cast<float>(isImperial ? MeterToFeetConverter(1) : 1);
   const PitViewConfiguration& pit = Configuration();
   Material& material = wall.OwnMaterial();
-  material.SetMainTexture(grid);
+  material.SetMainTexture(gridTexture);
   material.SetTextureScale("_MainTex", Vector2(pit.Diameter, pit.Height) * repeatsPerMetre);
   material.SetTextureOffset("_MainTex", {material.TextureOffset("_MainTex").x, -pit.Height * repeatsPerMetre});
 }
@@ -89,15 +89,15 @@ void CylinderPitViewController::SetUpShaders() {
   InnerWall->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(VISIBLE_HEIGHT_FRACTION);
 }
-void CylinderPitViewController::UpdateDepthGrids() {
-  SetDepthGrid(*InnerWall, LineTexture());
-  SetDepthGrid(*OuterWall, DotTexture());
+void CylinderPitViewController::UpdateGridTextures() {
+  ApplyGridTexture(*InnerWall, LineTexture());
+  ApplyGridTexture(*OuterWall, DotTexture());
 }
 
 void TransparentPitViewController::SetUpShaders() {
   InnerWall->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(VISIBLE_HEIGHT_FRACTION);
 }
-void TransparentPitViewController::UpdateDepthGrids() { SetDepthGrid(*InnerWall, LineTexture()); }
+void TransparentPitViewController::UpdateGridTextures() { ApplyGridTexture(*InnerWall, LineTexture()); }
 
 }  // namespace plom

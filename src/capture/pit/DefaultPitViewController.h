@@ -22,11 +22,11 @@ class DefaultPitViewController : public Component {
 
  protected:
   virtual void SetUpShaders() {}
-  virtual void UpdateDepthGrids() {}  // called in each frame
+  virtual void UpdateGridTextures() {}  // called in each frame
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
   // Covers the wall with a grid texture that shows the depth: the texture repeats every metre or foot, counted from the
   // upper edge.
-  void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
+  void ApplyGridTexture(MeshRenderer& wall, const TexturePtr& gridTexture) const;
 
  private:
   void ApplyConfiguration();
@@ -42,7 +42,7 @@ class CylinderPitViewController : public DefaultPitViewController {
 
  protected:
   void SetUpShaders() override;
-  void UpdateDepthGrids() override;
+  void UpdateGridTextures() override;
 };
 
 // A pit or a portal. The user sees into it only through its opening, not through the ground in front of it.
@@ -53,13 +53,13 @@ class TransparentPitViewController : public DefaultPitViewController {
 
  protected:
   void SetUpShaders() override;
-  void UpdateDepthGrids() override;
+  void UpdateGridTextures() override;
 };
 
 // Passes the position and size of the pit to the shaders.
 void SetPitShaderParameters(const PitViewConfiguration& pit);
 
 // Returns the function that builds a pit of this type. Throws std::out_of_range for an unknown type.
-Template PitTemplate(PitViewType type);
+Template PitBuilderOf(PitViewType type);
 
 }  // namespace plom

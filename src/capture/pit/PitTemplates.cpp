@@ -111,7 +111,7 @@ void BuildPortal(SceneObject& root) {
 
 }  // namespace
 
-Template PitTemplate(PitViewType type) {
+Template PitBuilderOf(PitViewType type) {
   switch (type) {
     case PitViewType::Cylinder: return &BuildCylinder;
     case PitViewType::Pit: return &BuildPit;

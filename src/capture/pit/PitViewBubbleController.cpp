@@ -16,20 +16,20 @@ std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem syste
 
 void PitViewBubbleController::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  ShowSize();
+  ShowPitSize();
 }
 
 void PitViewBubbleController::SetMeasurementSystem(MeasurementSystem system) {
   _measurementSystem = system;
-  ShowSize();
+  ShowPitSize();
 }
 
 void PitViewBubbleController::OnEveryFrame() {
   const PitViewConfiguration& pit = _pit->Configuration;
-  if (pit.Diameter != _displayedConfiguration.Diameter || pit.Height != _displayedConfiguration.Height) ShowSize();
+  if (pit.Diameter != _displayedConfiguration.Diameter || pit.Height != _displayedConfiguration.Height) ShowPitSize();
 }
 
-void PitViewBubbleController::ShowSize() {
+void PitViewBubbleController::ShowPitSize() {
   if (!_pit) return;  // _pit is null before OnCreated()
   _displayedConfiguration = _pit->Configuration;
   PitViewSizeValues->SetText(PitSizeText(_displayedConfiguration, _measurementSystem));

@@ -22,7 +22,7 @@ class PitViewBubbleController : public Component, public IPitViewBubble {
   void OnEveryFrame() override;
 
  private:
-  void ShowSize();
+  void ShowPitSize();
 
   Ref<ScenePit> _pit;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;

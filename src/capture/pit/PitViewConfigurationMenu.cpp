@@ -27,14 +27,14 @@ std::string SliderValueText(float metres, MeasurementSystem system) {
 }
 
 void SliderValueDisplay::OnCreated() {
-  Source->ValueChanged.AddListener(this, [this](float) { UpdateText(); });
-  UpdateText();
+  Source->ValueChanged.AddListener(this, [this](float) { ShowSliderValue(); });
+  ShowSliderValue();
 }
 void SliderValueDisplay::SetMeasurementSystem(MeasurementSystem system) {
   _measurementSystem = system;
-  UpdateText();
+  ShowSliderValue();
 }
-void SliderValueDisplay::UpdateText() { Text->SetText(SliderValueText(Source->Value(), _measurementSystem)); }
+void SliderValueDisplay::ShowSliderValue() { Text->SetText(SliderValueText(Source->Value(), _measurementSystem)); }
 
 void PitViewMenuController::OnCreated() {
   DepthSlider->ValueChanged.AddListener(this, [this](float value) { DepthValueChanged.Invoke(value); });
@@ -57,11 +57,11 @@ void PitViewMenuController::SetMeasurementSystem(MeasurementSystem system) {
 
 void PitViewConfigurationMenuDispatcher::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  SceneGesture->Released.AddListener(this, [this](const PointerEvent&) { OnPitViewMovementRequested.Invoke(); });
+  GestureBesidePanel->Released.AddListener(this, [this](const PointerEvent&) { OnPitViewMovementRequested.Invoke(); });
 }
 
 void PitViewConfigurationMenuDispatcher::Initialize(PitViewType initialType) {
-  _selectedType = initialType;
+  _selectedPitType = initialType;
   Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpActiveMenu(); });
   SetUpActiveMenu();
 }
@@ -72,13 +72,13 @@ void PitViewConfigurationMenuDispatcher::SetUpActiveMenu() {
   const PitViewConfiguration pit = _pit->Configuration;
   const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if this menu was already set up
   _activeMenu = menu;
-  menu->Initialize(pit.Height, pit.Diameter, _selectedType);
+  menu->Initialize(pit.Height, pit.Diameter, _selectedPitType);
   menu->SetMeasurementSystem(_measurementSystem);
   if (!isFirstSetup) return;
   menu->DepthValueChanged.AddListener(this, [this](float depth) { _pit->Configuration.Height = depth; });
   menu->DiameterValueChanged.AddListener(this, [this](float diameter) { _pit->Configuration.Diameter = diameter; });
   menu->PitViewTypeChanged.AddListener(this, [this](PitViewType type) {
-    _selectedType = type;
+    _selectedPitType = type;
     PitViewTypeChanged.Invoke(type);
   });
 }
@@ -92,33 +92,34 @@ void PitViewConfigurationMenuDispatcher::SetMeasurementSystem(MeasurementSystem 
 
 namespace {
 
-Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKey, float minimum, float maximum) {
-  SceneObject& row = AddRectangle(panel, name);
-  row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
+Slider& AddSliderRow(SceneObject& menuPanel, const char* name, const char* captionKey, float minimum, float maximum) {
+  SceneObject& sliderRow = AddRectangle(menuPanel, name);
+  sliderRow.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   constexpr float CAPTION_WIDTH = 96;
-  auto& caption = AddText(row, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
+  auto& caption = AddText(sliderRow, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
   RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({CAPTION_WIDTH, 0});
-  auto& valueText = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
+  auto& valueText =
+      AddText(sliderRow, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
   RectOf(valueText.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
-  auto& slider = AddSlider(row, "Slider");
+  auto& slider = AddSlider(sliderRow, "Slider");
   RectOf(slider.Object()).FillParent(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
   slider.Minimum = minimum;
   slider.Maximum = maximum;
-  auto& valueDisplay = row.Add<SliderValueDisplay>();
+  auto& valueDisplay = sliderRow.Add<SliderValueDisplay>();
   valueDisplay.Source = &slider;
   valueDisplay.Text = &valueText;
   return slider;
 }
 
 SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
-  SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
-  auto& panelLayout = panel.Add<ListLayout>();
+  SceneObject& menuPanel = AddRoundedPanel(screen, name, Background::Glass).Object();
+  auto& panelLayout = menuPanel.Add<ListLayout>();
   panelLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
   panelLayout.Spacing = SCREEN_SPACING;
-  panel.Add<ContentFitter>();
-  auto& menu = panel.Add<PitViewMenuController>();
+  menuPanel.Add<ContentFitter>();
+  auto& menu = menuPanel.Add<PitViewMenuController>();
 
-  SceneObject& typeRow = AddRectangle(panel, "Types");
+  SceneObject& typeRow = AddRectangle(menuPanel, "Types");
   auto& typeLayout = typeRow.Add<ListLayout>();
   typeLayout.IsVertical = false;
   typeLayout.ExpandsWidth = true;
@@ -137,11 +138,11 @@ SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfiguratio
     typeToggle.Type = type;
     typeToggle.ToggleButton = &toggle;
   }
-  menu.DepthSlider = &AddSliderRow(panel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
-  menu.DiameterSlider = &AddSliderRow(panel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
-  AddActionButton(panel, "Done", Localise("PitView/done"))
+  menu.DepthSlider = &AddSliderRow(menuPanel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
+  menu.DiameterSlider = &AddSliderRow(menuPanel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
+  AddActionButton(menuPanel, "Done", Localise("PitView/done"))
       .Clicked.AddListener(&dispatcher, &PitViewConfigurationMenuDispatcher::DoneButtonClicked);
-  return panel;
+  return menuPanel;
 }
 
 }  // namespace
@@ -151,7 +152,7 @@ void BuildPitViewConfigurationMenu(SceneObject& root) {
   auto& touchArea = AddImage(screen, "Area", TRANSPARENT);  // receives touches beside the panel
   RectOf(touchArea.Object()).FillParent();
   auto& dispatcher = root.Add<PitViewConfigurationMenuDispatcher>();
-  dispatcher.SceneGesture = &touchArea.Object().Add<PointerGesture>();
+  dispatcher.GestureBesidePanel = &touchArea.Object().Add<PointerGesture>();
   SceneObject& portraitPanel = AddPanel(screen, "Portrait", dispatcher);
   RectOf(portraitPanel)
       .SetAnchors({0, 0}, {1, 0})

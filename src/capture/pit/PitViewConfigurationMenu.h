@@ -32,7 +32,7 @@ class SliderValueDisplay : public Component {
   void OnCreated() override;
 
  private:
-  void UpdateText();
+  void ShowSliderValue();
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
 };
 
@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // touches beside the panel; each release raises OnPitViewMovementRequested
+  Ref<PointerGesture> GestureBesidePanel;  // touches beside the panel; each release raises OnPitViewMovementRequested
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;
@@ -69,7 +69,7 @@ class PitViewConfigurationMenuDispatcher : public Component {
   Ref<ScenePit> _pit;
   Ref<PitViewMenuController> _activeMenu;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewType _selectedType{};
+  PitViewType _selectedPitType{};
 };
 
 void BuildPitViewConfigurationMenu(SceneObject& root);

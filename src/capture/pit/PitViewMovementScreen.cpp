@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view AIM_TIMER = "Aim";
+constexpr std::string_view AIMED_POINT_TIMER = "Aim";
 
 // In landscape, places the hint beside the buttons. This keeps the panel low, so that it does not cover the displayed
 // distance to the pit.
@@ -29,9 +29,9 @@ void ArrangePanel(SceneObject& panel) {
 void CameraSurfaceTranslationControl::OnCreated() { _terrain = &SingletonOf<ISceneReferenceFrame>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
-  StartTimer(std::string(AIM_TIMER), 0.01, 0.1, [this] { UpdatePosition(); });
+  StartTimer(std::string(AIMED_POINT_TIMER), 0.01, 0.1, [this] { UpdatePosition(); });
 }
-void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIM_TIMER); }
+void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIMED_POINT_TIMER); }
 
 void CameraSurfaceTranslationControl::UpdatePosition() {
   constexpr float MAX_RAY_LENGTH = 50;  // metres
@@ -63,14 +63,15 @@ void PitViewMovementScreen::ChangePitDistance(const PointerEvent& pointer) {
 void PitViewMovementScreen::OnEveryFrame() {
   Vector3& pitPosition = _pit->Configuration.Position;
   const bool isPitAtAimedPoint = _placementType == PitViewPlacementType::Cursor || !_pitDistance;
-  PlaceButton->SetInteractable(!isPitAtAimedPoint || _aimedPointFinder->Position);
+  PlacePitButton->SetInteractable(!isPitAtAimedPoint || _aimedPointFinder->Position);
   if (isPitAtAimedPoint) {
     pitPosition = _aimedPointFinder->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
     return;
   }
   const SceneObject& camera = MainCamera();
-  const Vector3 point = camera.Position() + camera.HorizontalForward() * *_pitDistance;
-  pitPosition = point - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(point);
+  const Vector3 pointInFrontOfUser = camera.Position() + camera.HorizontalForward() * *_pitDistance;
+  pitPosition =
+      pointInFrontOfUser - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(pointInFrontOfUser);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {
@@ -95,10 +96,10 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   hintText.Object().Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;
   SceneObject& buttonRow = AddRectangle(panel, "Actions");
   buttonRow.Add<LayoutElement>().PreferredSize = SHARED_PREFERRED_SIZE;
-  auto& placeButton = AddActionButton(buttonRow, "Place", Localise("PitView/place"));
-  RectOf(placeButton.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE + SCREEN_SPACING, 0);
-  placeButton.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::PlaceButtonClicked);
-  movementScreen.PlaceButton = &placeButton;
+  auto& placePitButton = AddActionButton(buttonRow, "Place", Localise("PitView/place"));
+  RectOf(placePitButton.Object()).FillParent(0, 0, TOUCH_TARGET_SIZE + SCREEN_SPACING, 0);
+  placePitButton.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::PlaceButtonClicked);
+  movementScreen.PlacePitButton = &placePitButton;
   auto& closeButton = AddIconButton(buttonRow, "Close", ICON_CLOSE, Background::Glass);
   RectOf(closeButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   closeButton.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::CloseButtonClicked);

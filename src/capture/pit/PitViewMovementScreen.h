@@ -31,7 +31,7 @@ class PitViewMovementScreen : public Component {
   static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; swipes cannot move the pit farther
   float SwipeSensitivity = 0.05f;                        // metres per millimetre on the screen
   Ref<PointerGesture> Gesture;
-  Ref<Button> PlaceButton;  // disabled while the pit has no position
+  Ref<Button> PlacePitButton;  // disabled while the pit has no position
   Event<> OnPitViewMovementFinished, OnCloseButtonClicked;
 
   void PlaceButtonClicked() { OnPitViewMovementFinished.Invoke(); }

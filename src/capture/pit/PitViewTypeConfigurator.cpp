@@ -14,7 +14,7 @@ void PitViewTypeConfigurator::OnCreated() {
 void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
   const MeasurementSystem measurementSystem = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
-  const auto pitObject = Instantiate(PitTemplate(requiredType), "Pit");
+  const auto pitObject = Instantiate(PitBuilderOf(requiredType), "Pit");
   AddToRoot(*pitObject).SetPosition(Configuration().Position);
   _pitView = pitObject->Get<DefaultPitViewController>();
   _pitView->CurrentMeasurementSystem = measurementSystem;

@@ -20,7 +20,7 @@ constexpr MediaKind VIDEO_KIND{"QuorvProcess", "video/mp4"}, MODEL_KIND{"DataSou
 // Returns the URL of the uploaded file: the part after "?uri=" of the URL that the media service has returned. Throws
 // std::runtime_error if the returned URL has no query: a recording that is registered without its file's URL would be
 // deleted from the phone, and nobody could find its file.
-std::string FileUrlOf(const std::string& returnedUrl) {
+std::string ExtractFileUrl(const std::string& returnedUrl) {
   const auto queryStart = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
   const std::string url = queryStart == std::string::npos ? "" : Replace(returnedUrl.substr(queryStart), "?uri=", "");
   if (url.empty()) throw std::runtime_error("The media service returned no address.");
@@ -28,20 +28,22 @@ std::string FileUrlOf(const std::string& returnedUrl) {
 }
 
 template <class Registration>
-Registration WithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
+Registration CopyWithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
   auto registrationWithUrl = dynamic_cast<const Registration&>(registration);
   registrationWithUrl.FileUrl = fileUrl;
   return registrationWithUrl;
 }
 
-Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCaptureApiClient& client,
-                                const std::string& fileUrl) {
-  const RealityCaptureBaseCreateViewModel& body = *capture.Registration;
+Async<HttpResponsePtr> RegisterCapture(const RealityCapture& capture, const RealityCaptureApiClient& client,
+                                       const std::string& fileUrl) {
+  const RealityCaptureBaseCreateViewModel& registration = *capture.Registration;
   if (capture.IsVideo())
-    return client.CreateRealityCaptureVideoAsync(capture.CompanySlug, capture.TeamSlug,
-                                                 WithFileUrl<RealityCaptureVideoCreateViewModel>(body, fileUrl), {});
-  return client.CreateRealityCaptureModelAsync(capture.CompanySlug, capture.TeamSlug,
-                                               WithFileUrl<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
+    return client.CreateRealityCaptureVideoAsync(
+        capture.CompanySlug, capture.TeamSlug,
+        CopyWithFileUrl<RealityCaptureVideoCreateViewModel>(registration, fileUrl), {});
+  return client.CreateRealityCaptureModelAsync(
+      capture.CompanySlug, capture.TeamSlug, CopyWithFileUrl<RealityCaptureModelCreateViewModel>(registration, fileUrl),
+      {});
 }
 
 }  // namespace
@@ -75,12 +77,12 @@ void BackgroundVideosUploader::RemoveFromQueue(const CapturePtr& capture) {
 }
 
 void BackgroundVideosUploader::CancelCurrentUploading() {
-  const auto upload = _currentUpload;
-  if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
-  upload->IsCancelled = true;
-  upload->Cancellation.request_stop();
+  const auto uploadAttempt = _currentUpload;
+  if (!uploadAttempt) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
+  uploadAttempt->IsCancelled = true;
+  uploadAttempt->Cancellation.request_stop();
   // Sets the new state at once, because the user may leave the team or the application before the upload has stopped.
-  if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
+  if (!uploadAttempt->Capture->IsBeingRegistered) SetState(uploadAttempt->Capture, UploadingState::Canceled);
 }
 
 void BackgroundVideosUploader::StopAllUploadings() {
@@ -100,7 +102,8 @@ void BackgroundVideosUploader::OnEveryFrame() {
   if (!IsSignedIn()) return StopAllUploadings();  // selecting a team after the sign-in queues its uploads again
   if (_currentUpload || _queuedCaptures.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _currentUpload = std::make_shared<Upload>(Upload{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
+  _currentUpload =
+      std::make_shared<UploadAttempt>(UploadAttempt{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
   _queuedCaptures.pop_front();
   SetState(_currentUpload->Capture, UploadingState::InProgress);
   Run(this, _currentUpload, *_apiClients);
@@ -110,17 +113,18 @@ void BackgroundVideosUploader::OnPause(bool) {
   if (_currentUpload) _currentUpload->HasApplicationPaused = true;
 }
 
-Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
-                                      Clients clients) {
+Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader,
+                                      std::shared_ptr<UploadAttempt> uploadAttempt, Clients clients) {
   bool isRegistered = false;
-  std::exception_ptr failure;
+  std::exception_ptr uploadFailure;
   try {
-    const auto sending = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
+    const auto sending =
+        Send(uploader, uploadAttempt->Capture, std::move(clients), uploadAttempt->Cancellation.get_token());
     isRegistered = co_await sending;
   } catch (...) {
-    failure = std::current_exception();
+    uploadFailure = std::current_exception();
   }
-  if (uploader) uploader->FinishUpload(*upload, isRegistered, failure);
+  if (uploader) uploader->FinishUpload(*uploadAttempt, isRegistered, uploadFailure);
   co_return Nothing();
 }
 
@@ -136,7 +140,7 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
   uploader->SetState(capture, UploadingState::InProgress);  // raises an event, whose listener saves IsBeingRegistered
-  const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
+  const auto request = RegisterCapture(*capture, clients.second, ExtractFileUrl(returnedUrl));
   const HttpResponsePtr response = co_await request;
   if (!IsSuccessStatus(response->Status))
     throw RequestFailure(
@@ -145,36 +149,36 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   co_return true;
 }
 
-UploadingState BackgroundVideosUploader::StateAfterUpload(const Upload& upload, bool isRegistered,
-                                                          const std::exception_ptr& failure) {
+UploadingState BackgroundVideosUploader::StateAfterUpload(const UploadAttempt& uploadAttempt, bool isRegistered,
+                                                          const std::exception_ptr& uploadFailure) {
   using enum UploadingState;
   if (isRegistered) return Done;
-  if (MayHaveStoredRecord(failure)) return Failed;
-  if (upload.IsCancelled) return Canceled;
-  const bool isUserSignedOut = MustSignInAgain() || CurrentUserId() != upload.UserId;
-  const bool wasInterruptedByPause = upload.HasApplicationPaused && !IsRequestRefused(failure);
-  return upload.IsInterrupted || wasInterruptedByPause || isUserSignedOut ? Queued : Failed;
+  if (MayHaveStoredRecord(uploadFailure)) return Failed;
+  if (uploadAttempt.IsCancelled) return Canceled;
+  const bool isUserSignedOut = MustSignInAgain() || CurrentUserId() != uploadAttempt.UserId;
+  const bool wasInterruptedByPause = uploadAttempt.HasApplicationPaused && !IsRequestRefused(uploadFailure);
+  return uploadAttempt.IsInterrupted || wasInterruptedByPause || isUserSignedOut ? Queued : Failed;
 }
 
-void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegistered,
-                                            const std::exception_ptr& failure) {
+void BackgroundVideosUploader::FinishUpload(const UploadAttempt& uploadAttempt, bool isRegistered,
+                                            const std::exception_ptr& uploadFailure) {
   using enum UploadingState;
-  const CapturePtr capture = upload.Capture;
-  const UploadingState newState = StateAfterUpload(upload, isRegistered, failure);
+  const CapturePtr capture = uploadAttempt.Capture;
+  const UploadingState stateAfterUpload = StateAfterUpload(uploadAttempt, isRegistered, uploadFailure);
   capture->IsBeingRegistered = false;
-  if (MayHaveStoredRecord(failure)) capture->MayBeOnServer = true;
-  if (newState == Canceled) {
+  if (MayHaveStoredRecord(uploadFailure)) capture->MayBeOnServer = true;
+  if (stateAfterUpload == Canceled) {
     NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
-  } else if (newState != Queued || MustSignInAgain()) {
-    if (failure) _log->LogException(failure);
-    ReportOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
+  } else if (stateAfterUpload != Queued || MustSignInAgain()) {
+    if (uploadFailure) _log->LogException(uploadFailure);
+    ReportOutcome(uploadFailure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
   _currentUpload = nullptr;
-  if (newState == Done) std::erase(_queuedCaptures, capture);
-  const bool hasStateChangedMeanwhile = newState == Queued && capture->UploadingState != InProgress;
+  if (stateAfterUpload == Done) std::erase(_queuedCaptures, capture);
+  const bool hasStateChangedMeanwhile = stateAfterUpload == Queued && capture->UploadingState != InProgress;
   if (IsQueued(capture) || hasStateChangedMeanwhile) return;
-  if (newState == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
-  SetState(capture, newState);
+  if (stateAfterUpload == Queued && !uploadAttempt.IsInterrupted) _queuedCaptures.push_front(capture);
+  SetState(capture, stateAfterUpload);
 }
 
 }  // namespace plom

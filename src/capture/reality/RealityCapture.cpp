@@ -52,8 +52,8 @@ UtcTime RealityCapture::CreationTime() const {
 
 std::uintmax_t RealityCapture::FileSize() const {
   std::error_code error;
-  const auto size = std::filesystem::file_size(FilePath, error);
-  return error ? 0 : size;
+  const auto fileSize = std::filesystem::file_size(FilePath, error);
+  return error ? 0 : fileSize;
 }
 
 bool RealityCapture::IsComplete() const {
@@ -74,10 +74,11 @@ std::string LocalIsoTime(UtcTime time) {
   const std::time_t secondsSinceEpoch = std::chrono::system_clock::to_time_t(time);
   std::tm localTime{};
   localtime_r(&secondsSinceEpoch, &localTime);
-  std::string text = FormatIsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
-  text.pop_back();  // removes the "Z"
+  std::string isoTime = FormatIsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
+  isoTime.pop_back();  // removes the "Z"
   const long offsetMinutes = std::abs(localTime.tm_gmtoff) / 60;
-  return text + (localTime.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", offsetMinutes / 60, offsetMinutes % 60);
+  return isoTime + (localTime.tm_gmtoff < 0 ? "-" : "+") +
+         Format("{0:D2}:{1:D2}", offsetMinutes / 60, offsetMinutes % 60);
 }
 
 CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {

@@ -24,7 +24,7 @@ namespace plom {
 namespace {
 
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
-constexpr std::string_view SAMPLING_TIMER = "WriteCoordinates";
+constexpr std::string_view POSE_SAMPLING_TIMER = "WriteCoordinates";
 constexpr const char* RECORDING_FAILED_KEY = "RealityCapture/recording_failed";
 
 template <class T>
@@ -49,19 +49,19 @@ double NormaliseHeading(double degrees) {
 
 // Returns the angle from the phone's heading to the camera's yaw: 180 degrees if the phone is tilted past the vertical,
 // otherwise about 0. It is added to the true heading, because the azimuth of a sample must fit its pitch and roll.
-double CameraYawOffset() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
+double CameraYawMinusHeading() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
 double HorizontalAccuracyOf(const GnssData& fix) {
   return fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
 }
 
-void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
-  sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-  sample.Latitude = estimate.Position.Latitude;
-  sample.Longitude = estimate.Position.Longitude;
+void SetPosition(RealityCaptureCoordinatesViewModel& poseSample, const LocationEstimate& estimate) {
+  poseSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+  poseSample.Latitude = estimate.Position.Latitude;
+  poseSample.Longitude = estimate.Position.Longitude;
   if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;
-  sample.Altitude = estimate.Position.Altitude;
-  sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+  poseSample.Altitude = estimate.Position.Altitude;
+  poseSample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
 // A scanned mesh whose axes are those of the world. Write() rotates the mesh to its true heading.
@@ -85,12 +85,12 @@ class ScannedModel {
 
 // Writes the scan's file again with a corrected heading. If the file is being uploaded, waits for the end of the
 // upload. The file keeps its modification time, which is the time of the scan.
-Routine RewriteScanFile(ScannedModel model, CapturePtr capture, double heading) {
+Routine RewriteScanFile(ScannedModel scannedModel, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
   std::error_code error;
   const auto scanTime = std::filesystem::last_write_time(capture->FilePath, error);
   if (error) co_return;  // the file has been deleted
-  model.Write(capture->FilePath, heading);
+  scannedModel.Write(capture->FilePath, heading);
   std::filesystem::last_write_time(capture->FilePath, scanTime);
 }
 
@@ -172,7 +172,7 @@ void RealityCaptureMenuController::CreateStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._videoRecorder->HasFreeSpace()) return menu.AbortScan(RECORDING_FAILED_KEY);
+        if (!menu._videoRecorder->HasFreeSpace()) return menu.HandleFailedScan(RECORDING_FAILED_KEY);
         menu.ModelScreen->SetActive(true);
         menu._meshScanner->StartProcessing();
         menu._isScanning = true;
@@ -226,13 +226,13 @@ void RealityCaptureMenuController::StartRecording() {
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
-  _captureLocator->StartCapture();
+  _captureLocator->CreateCapturePose();
   _videoStartedAt = CurrentClock().FrameStartedAt();
   _isRecordingVideo = true;
   _videoRegistration = std::make_shared<RealityCaptureVideoCreateViewModel>(
-      "record_" + CurrentTimeText(), std::vector<Sample>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
+      "record_" + CurrentTimeText(), std::vector<RecordedPose>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
       PORTRAIT_VIDEO_FORMAT.Height);
-  StartTimer(std::string(SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
+  StartTimer(std::string(POSE_SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
 }
 
 void RealityCaptureMenuController::OnEveryFrame() {
@@ -259,11 +259,11 @@ void RealityCaptureMenuController::NotifyIfStoppedAutomatically(StopReason reaso
 
 void RealityCaptureMenuController::WarnIfGnssIsLost() {
   constexpr double TIMEOUT_SECONDS = 5;
-  if (_hasRequiredFix) return;
+  if (_hasRequiredGnssFix) return;
   _secondsWithoutGnss += CurrentClock().FrameDelta();
   if (_secondsWithoutGnss < TIMEOUT_SECONDS) return;
   NotifyUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
-  _hasRequiredFix = true;
+  _hasRequiredGnssFix = true;
   _secondsWithoutGnss = 0;
 }
 
@@ -273,7 +273,7 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   if (!std::exchange(_isRecordingVideo, false)) return;
   HistoryPanel->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
   RecordingScreen->SetActive(false);
-  CancelTimer(SAMPLING_TIMER);
+  CancelTimer(POSE_SAMPLING_TIMER);
   RecordTimer->ResetTimer();
   const std::filesystem::path previewFile = DataFilePath("preview_" + CurrentTimeText() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(previewFile));  // the manager outlives this screen
@@ -299,66 +299,67 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   });
 }
 
-Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
+Routine RealityCaptureMenuController::SavePreview(std::filesystem::path previewFile) {
   RoutineOf<Image> screenshot = CaptureScreenshot();
   co_yield screenshot;
-  const auto saveJob = RunJob(
-      [file, picture = std::any_cast<const Image&>(screenshot.LastValue())] { ReplaceFile(file, EncodePng(picture)); });
+  const auto saveJob = RunJob([previewFile, picture = std::any_cast<const Image&>(screenshot.LastValue())] {
+    ReplaceFile(previewFile, EncodePng(picture));
+  });
   co_yield Operation(saveJob);
   saveJob->Result();  // throws if saving has failed
 }
 
 void RealityCaptureMenuController::DiscardVideo() {
   if (!std::exchange(_isRecordingVideo, false)) return;  // the video is already in the list, and stays there
-  CancelTimer(SAMPLING_TIMER);
+  CancelTimer(POSE_SAMPLING_TIMER);
   _videoRecorder->Discard();
 }
 
 // ---- the phone's positions ----
 
 void RealityCaptureMenuController::WriteCoordinates() {
-  std::vector<Sample>& samples = _videoRegistration->Coordinates;
+  std::vector<RecordedPose>& samples = _videoRegistration->Coordinates;
   samples.push_back(TakePoseSample());
-  const double yawOffset = CameraYawOffset();
-  _captureLocator->Locate([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawOffset,
+  const double yawMinusHeading = CameraYawMinusHeading();
+  _captureLocator->Locate([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawMinusHeading,
                            history = _uploadHistory](const LocationEstimate& estimate, double heading) {
-    Sample& sample = registration->Coordinates[sampleIndex];
-    sample.Azimuth = NormaliseHeading(heading + yawOffset);
-    if (!sample.Validated) SetPosition(sample, estimate);
+    RecordedPose& poseSample = registration->Coordinates[sampleIndex];
+    poseSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
+    if (!poseSample.Validated) SetPosition(poseSample, estimate);
     history->SaveRegistration(registration);
   });
   SendTelemetry(samples.back());
 }
 
-RealityCaptureMenuController::Sample RealityCaptureMenuController::TakePoseSample() {
+RealityCaptureMenuController::RecordedPose RealityCaptureMenuController::TakePoseSample() {
   const SceneObject& camera = MainCamera();
   const Vector3 cameraAngles = camera.Euler();
-  Sample sample;
+  RecordedPose poseSample;
   const double recordedSeconds = _isRecordingVideo ? CurrentClock().FrameStartedAt() - _videoStartedAt : 0;
-  sample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
-  sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
-  sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
-  sample.Roll = static_cast<std::int32_t>(cameraAngles.z);
-  sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
+  poseSample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
+  poseSample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
+  poseSample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
+  poseSample.Roll = static_cast<std::int32_t>(cameraAngles.z);
+  poseSample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
       camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
-  sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
+  poseSample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
   const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = fix.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
-  if (sample.Validated) {
-    SetPosition(sample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
+  poseSample.Validated = fix.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
+  if (poseSample.Validated) {
+    SetPosition(poseSample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
     _secondsWithoutGnss = 0;
   }
-  _hasRequiredFix = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
-  return sample;
+  _hasRequiredGnssFix = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
+  return poseSample;
 }
 
-void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
+void RealityCaptureMenuController::SendTelemetry(const RecordedPose& poseSample) {
   const IArSession& arSession = *CurrentPhone().Ar;
   JsonMap<std::string> eventProperties{{"ARSessionState", ToText(arSession.State())},
                                        {"NotTrackingReason", ToText(arSession.NotTrackingReason())}};
-  VisitMembers<Sample>([&](std::string_view name, auto member) {
-    eventProperties.emplace_back(std::string(name), Format("{0}", sample.*member));
+  VisitMembers<RecordedPose>([&](std::string_view name, auto member) {
+    eventProperties.emplace_back(std::string(name), Format("{0}", poseSample.*member));
   });
   Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(eventProperties));
 }
@@ -368,56 +369,56 @@ void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
 void RealityCaptureMenuController::FinishScan(StopReason reason) {
   if (!std::exchange(_isScanning, false)) return;
   HistoryPanel->ConfirmationDialog->HideDialog();
-  const char* failureKey = RECORDING_FAILED_KEY;
+  const char* failureMessageKey = RECORDING_FAILED_KEY;
   try {
     MeshData scan = _meshScanner->StopProcessing();
-    if (scan.Positions.empty()) failureKey = "RealityCapture/nothing_scanned";
+    if (scan.Positions.empty()) failureMessageKey = "RealityCapture/nothing_scanned";
     StoreScan(std::move(scan));
     NotifyIfStoppedAutomatically(reason);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    AbortScan(failureKey);
+    HandleFailedScan(failureMessageKey);
   }
 }
 
-void RealityCaptureMenuController::AbortScan(const char* messageKey) {
+void RealityCaptureMenuController::HandleFailedScan(const char* messageKey) {
   NotifyUser(NotificationType::Error, messageKey);
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
 void RealityCaptureMenuController::StoreScan(MeshData scan) {
   if (scan.Positions.empty()) throw std::runtime_error("The scan has no surfaces.");
-  Bounds bounds{scan.Positions.front(), scan.Positions.front()};
-  for (const Vector3& position : scan.Positions) bounds.Include(position);
-  const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
+  Bounds scanBounds{scan.Positions.front(), scan.Positions.front()};
+  for (const Vector3& position : scan.Positions) scanBounds.Include(position);
+  const Vector3 pivot(scanBounds.Centre().x, scanBounds.Minimum.y, scanBounds.Centre().z);
   for (Vector3& position : scan.Positions) position -= pivot;
 
-  const std::filesystem::path file =
+  const std::filesystem::path objFile =
       DataFilePath(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
-  Sample sample = TakePoseSample();
+  RecordedPose poseSample = TakePoseSample();
   // The scan's altitude is absolute if the sample has a validated fix. Otherwise it is the height above the ground.
-  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)
-                                     : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
+  poseSample.Altitude = poseSample.Validated ? poseSample.Altitude + (pivot.y - MainCamera().Position().y)
+                                             : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
-      sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
+      poseSample, _gnssMode, poseSample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
   const CompanyPtr company = ActiveCompany();
-  const auto capture =
-      std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
-  const ScannedModel model(std::move(scan));
+  const auto capture = std::make_shared<RealityCapture>(objFile, registration, company->Slug, company->TeamSlug,
+                                                        std::filesystem::path());
+  const ScannedModel scannedModel(std::move(scan));
   const double phoneHeading = FindUserHeading();
-  model.Write(file, phoneHeading);
-  _captureLocator->StartCapture();
-  _captureLocator->LocatePoint(
-      pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _uploadHistory, model,
+  scannedModel.Write(objFile, phoneHeading);
+  _captureLocator->CreateCapturePose();
+  _captureLocator->LocateCapturedPoint(
+      pivot, [registration, capture, yawMinusHeading = CameraYawMinusHeading(), history = _uploadHistory, scannedModel,
               writtenHeading = phoneHeading](const LocationEstimate& estimate, double heading) mutable {
-        Sample& scanSample = registration->Coordinate;
+        RecordedPose& scanSample = registration->Coordinate;
         scanSample.Latitude = estimate.Position.Latitude;
         scanSample.Longitude = estimate.Position.Longitude;
         if (!scanSample.Validated) scanSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-        scanSample.Azimuth = NormaliseHeading(heading + yawOffset);
+        scanSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
         if (std::exchange(writtenHeading, heading) != heading)
-          SingletonOf<UserLocationManager>().StartRoutine(RewriteScanFile(model, capture, heading));
+          SingletonOf<UserLocationManager>().StartRoutine(RewriteScanFile(scannedModel, capture, heading));
         history->SaveRegistration(registration);
       });
   SendTelemetry(registration->Coordinate);

@@ -75,7 +75,7 @@ class RealityCaptureMenuController : public Component {
   void OnDisabled() override;
 
  private:
-  using Sample = RealityCaptureCoordinatesViewModel;
+  using RecordedPose = RealityCaptureCoordinatesViewModel;
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
   void CreateStates();
   void ShowModeControls();
@@ -88,11 +88,11 @@ class RealityCaptureMenuController : public Component {
   static void NotifyIfStoppedAutomatically(StopReason reason);
   void DiscardVideo();
   void WriteCoordinates();  // called once a second during a video; adds the phone's pose to _videoRegistration
-  Sample TakePoseSample();
-  static void SendTelemetry(const Sample& sample);
+  RecordedPose TakePoseSample();
+  static void SendTelemetry(const RecordedPose& poseSample);
   void WarnIfGnssIsLost();
-  static Routine SavePreview(std::filesystem::path file);
-  void AbortScan(const char* messageKey);
+  static Routine SavePreview(std::filesystem::path previewFile);
+  void HandleFailedScan(const char* messageKey);
   void StoreScan(MeshData scan);
   void ShowScreenAfterRecording();
 
@@ -111,7 +111,8 @@ class RealityCaptureMenuController : public Component {
   bool _isRecordingVideo = false, _isScanning = false;
   double _videoStartedAt = 0;
   std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the current or last video
-  bool _hasRequiredFix = true;  // false if the last sample lacks the fix for ExternalOnly; the warning sets it to true
+  // False if the last pose lacks the fix that the mode ExternalOnly requires. The warning sets it to true again.
+  bool _hasRequiredGnssFix = true;
   double _secondsWithoutGnss = 0;
 };
 

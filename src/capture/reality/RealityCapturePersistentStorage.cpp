@@ -8,16 +8,17 @@ namespace {
 constexpr const char* BROKEN_LIST_SUFFIX = ".broken";
 
 // Recognise videos and previews of this application by the start of their names, which incomplete files have, too.
-bool IsVideo(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
-bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
+bool IsVideoFile(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
+bool IsPreviewFile(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
 std::filesystem::path UnusedPathForBrokenList(const std::filesystem::path& file) {
-  const std::string brokenPath = file.string() + BROKEN_LIST_SUFFIX;
+  const std::string brokenListPath = file.string() + BROKEN_LIST_SUFFIX;
   std::error_code ignoredError;
   int suffixNumber = 1;
-  while (std::filesystem::exists(brokenPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignoredError))
+  while (
+      std::filesystem::exists(brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignoredError))
     ++suffixNumber;
-  return brokenPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
+  return brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
 }
 
 }  // namespace
@@ -70,8 +71,8 @@ void RealityCapturePersistentStorage::DeleteUnlistedFiles() {
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
       return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
     });
-    if (isListed || (!IsVideo(file) && !IsPreview(file))) continue;
-    _isVideoLost = _isVideoLost || IsVideo(file);
+    if (isListed || (!IsVideoFile(file) && !IsPreviewFile(file))) continue;
+    _isVideoLost = _isVideoLost || IsVideoFile(file);
     std::filesystem::remove(file, ignoredError);
   }
 }
@@ -95,7 +96,7 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
     _log->LogException(std::make_exception_ptr(std::invalid_argument("Entry, which you try to remove is null")));
     return false;
   }
-  std::erase_if(_captures, [&](const CapturePtr& stored) { return stored->Id == entry->Id; });
+  std::erase_if(_captures, [&](const CapturePtr& storedCapture) { return storedCapture->Id == entry->Id; });
   std::error_code error;
   if (_captures.empty())
     _isListSaved = std::filesystem::remove(_listFile, error) || !error;

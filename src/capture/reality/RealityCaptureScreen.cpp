@@ -13,26 +13,26 @@ void AddCloseMenuButton(RealityCaptureMenuController& menu, SceneObject& screen)
   closeButton.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
 }
 
-TextGraphic& AddMessage(SceneObject& parent, const char* name, const char* textKey) {
-  SceneObject& panel = AddRoundedPanel(parent, name, Background::Glass).Object();
-  RectOf(panel)
+TextGraphic& AddMessagePanel(SceneObject& parent, const char* name, const char* textKey) {
+  SceneObject& messagePanel = AddRoundedPanel(parent, name, Background::Glass).Object();
+  RectOf(messagePanel)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_TARGET_SIZE - 70})
       .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_TARGET_SIZE});
-  auto& text = AddText(panel, "Text", Localise(std::string("RealityCapture/") + textKey),
-                       FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
-  return text;
+  auto& messageText = AddText(messagePanel, "Text", Localise(std::string("RealityCapture/") + textKey),
+                              FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
+  RectOf(messageText.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  return messageText;
 }
 
 void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScreen) {
   menu.StartScreen = &startScreen;
   const auto addRecordPanel = [&](const char* name, Colour colour, auto onRecord) {
-    SceneObject& panel = AddRectangle(startScreen, name);
-    RectOf(panel).FillParent();
-    AddRecordButton(panel, "Record", colour).Clicked.AddListener(&menu, onRecord);
-    return Ref<SceneObject>(&panel);
+    SceneObject& recordPanel = AddRectangle(startScreen, name);
+    RectOf(recordPanel).FillParent();
+    AddRecordButton(recordPanel, "Record", colour).Clicked.AddListener(&menu, onRecord);
+    return Ref<SceneObject>(&recordPanel);
   };
   menu.VideoPanel = addRecordPanel("Video", DANGER_COLOUR, &RealityCaptureMenuController::StartVideoRecord);
   menu.LidarPanel = addRecordPanel("Scan", ACCENT_COLOUR, &RealityCaptureMenuController::StartModelCapture);
@@ -48,14 +48,14 @@ void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& startScre
   switchLayout.ExpandsWidth = true;
   switchLayout.Spacing = SCREEN_SPACING;
   const auto addModeSwitch = [&](const char* name, const char* textKey, bool isScan) {
-    auto& button =
+    auto& modeButton =
         AddActionButton(modeSwitches, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
-    button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
-    return Ref<SceneObject>(&button.Object());
+    modeButton.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
+    return Ref<SceneObject>(&modeButton.Object());
   };
   menu.VideoSwitch = addModeSwitch("VideoMode", "video", false);
   menu.LidarSwitch = addModeSwitch("ScanMode", "scan", true);
-  menu.NothingAllowedMessage = AddMessage(startScreen, "NotAvailable", "not_available").Object().Parent();
+  menu.NothingAllowedMessage = AddMessagePanel(startScreen, "NotAvailable", "not_available").Object().Parent();
 
   AddCloseMenuButton(menu, startScreen);
   auto& historyButton = AddIconButton(startScreen, "History", ICON_HISTORY, Background::Glass);
@@ -75,7 +75,7 @@ void BuildRecordingScreen(RealityCaptureMenuController& menu, SceneObject& recor
 
 void BuildScanScreen(RealityCaptureMenuController& menu, SceneObject& scanScreen) {
   menu.ModelScreen = &scanScreen;
-  AddMessage(scanScreen, "Hint", "scan_hint");
+  AddMessagePanel(scanScreen, "Hint", "scan_hint");
   AddRecordButton(scanScreen, "Stop", ACCENT_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
   AddCloseMenuButton(menu, scanScreen);

@@ -11,7 +11,7 @@ inline constexpr std::string_view ICON_SEND = "12 4 12 19, 6 13 12 19 18 13";
 
 class RealityCaptureVideoButton : public Component {
  public:
-  Ref<TextGraphic> CreationDate, LengthText, SizeText, KindText, StateText;
+  Ref<TextGraphic> CreationDateText, LengthText, SizeText, KindText, StateText;
   Ref<ImageGraphic> PreviewImage;
   Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparatorLine, VideoPreview, LidarPreview;
   TexturePtr DefaultVideoPreviewIcon;
@@ -27,7 +27,7 @@ class RealityCaptureVideoButton : public Component {
   void OnEveryFrame() override;
 
  private:
-  void FitHeightToText() const;
+  void FitRowToText() const;
 
   CapturePtr _capture;
   bool _isWaitingForPreview = false;

@@ -12,9 +12,9 @@ RealityCapturesUploadHistory::RealityCapturesUploadHistory(BackgroundVideosUploa
                                                            SessionPtr executionContext)
     : _uploader(&uploader),
       _storage(std::move(storage)),
-      _session(std::move(executionContext)),
+      _sessionProperties(std::move(executionContext)),
       _uploadStateSubscription(uploader.VideoUploadingStateChanged.Subscribe(
-          [this](const CapturePtr& capture, UploadingState state) { HandleStateChange(capture, state); })) {}
+          [this](const CapturePtr& capture, UploadingState state) { HandleUploadStateChange(capture, state); })) {}
 
 bool RealityCapturesUploadHistory::IsListed(const CapturePtr& capture) const {
   return capture && std::ranges::count(_captures, capture->Id, &RealityCapture::Id) > 0;
@@ -28,8 +28,8 @@ CapturePtr RealityCapturesUploadHistory::Find(const CapturePtr& capture) const {
 
 bool RealityCapturesUploadHistory::IsOfActiveTeam(const CapturePtr& capture) const {
   CompanyPtr company;
-  return _session->TryGetProperty("ActiveCompany", company) && company && capture->CompanySlug == company->Slug &&
-         capture->TeamSlug == company->TeamSlug;
+  return _sessionProperties->TryGetProperty("ActiveCompany", company) && company &&
+         capture->CompanySlug == company->Slug && capture->TeamSlug == company->TeamSlug;
 }
 
 int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
@@ -79,7 +79,7 @@ void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
 
 // Saves a recording's new state, or deletes the recording if its upload is done. Reports the state only if the
 // recording is in the list: during the upload, the user may have selected another team.
-void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, UploadingState state) {
+void RealityCapturesUploadHistory::HandleUploadStateChange(const CapturePtr& capture, UploadingState state) {
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
     DeleteFromPhone(capture);
@@ -90,14 +90,14 @@ void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, 
 
 // Saves the list in the next frame, once for all changes of this frame. Retries until the list is saved or empty.
 void RealityCapturesUploadHistory::SaveListInNextFrame() {
-  constexpr const char* SAVE_TIMER = "SaveRecordings";
+  constexpr const char* SAVE_LIST_TIMER = "SaveRecordings";
   constexpr double RETRY_SECONDS = 5;
-  if (_uploader->IsTimerRunning(SAVE_TIMER)) return;
+  if (_uploader->IsTimerRunning(SAVE_LIST_TIMER)) return;
   const auto saveList = [uploader = _uploader, storage = _storage, isUserNotified = false]() mutable {
-    if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVE_TIMER);
+    if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVE_LIST_TIMER);
     if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
   };
-  _uploader->StartTimer(SAVE_TIMER, 0, RETRY_SECONDS, saveList);
+  _uploader->StartTimer(SAVE_LIST_TIMER, 0, RETRY_SECONDS, saveList);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {

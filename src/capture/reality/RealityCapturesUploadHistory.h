@@ -52,14 +52,14 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   bool IsListed(const CapturePtr& capture) const;
   CapturePtr Find(const CapturePtr& capture) const;
   bool IsOfActiveTeam(const CapturePtr& capture) const;
-  void HandleStateChange(const CapturePtr& capture, UploadingState state);
+  void HandleUploadStateChange(const CapturePtr& capture, UploadingState state);
   void DeleteFromPhone(const CapturePtr& capture);
   void SaveListInNextFrame();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
   const Ref<BackgroundVideosUploader> _uploader;
   const std::shared_ptr<RealityCapturePersistentStorage> _storage;
-  const SessionPtr _session;
+  const SessionPtr _sessionProperties;
   std::vector<CapturePtr> _captures;
   const Subscription _uploadStateSubscription;
 };

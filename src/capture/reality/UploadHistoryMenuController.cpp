@@ -19,7 +19,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   if (!history) throw std::invalid_argument("[UploadHistoryMenuController]: Argument history is null");
   _panelHeightFitter = panelFitter;
   _uploadHistory = std::move(history);
-  _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
+  _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleUploadStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
   SwipeHandler->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
   PanelAnimator->Initialize(false);
@@ -28,12 +28,12 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
     if (capture->IsComplete()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *=
       _panelHeightFitter->CanvasScalerResolutionProportion() / _panelHeightFitter->ScreenResolutionProportion();
-  UpdateLabels();
+  UpdateTextsAndButton();
 }
 
 void UploadHistoryMenuController::ShowMenu() {
   Screen->SetActive(true);
-  UpdateLabels();
+  UpdateTextsAndButton();
   StartRoutine(FitPanelToRows(this));
 }
 
@@ -41,11 +41,11 @@ void UploadHistoryMenuController::HideMenu() { Screen->SetActive(false); }
 
 void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
   CreateRow(capture);
-  UpdateLabels();
+  UpdateTextsAndButton();
   StartRoutine(FitPanelToRows(this));
 }
 
-void UploadHistoryMenuController::UpdateLabels() {
+void UploadHistoryMenuController::UpdateTextsAndButton() {
   const auto sendableCount = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeOnServer; });
   SendButtonText->SetText(ToUpperForUser(LocalisedText(sendableCount < 2 ? "upload" : "upload_all")));
   SendCountText->SetText(sendableCount < 2 ? "" : std::to_string(sendableCount));
@@ -58,12 +58,12 @@ void UploadHistoryMenuController::UpdateLabels() {
   _emptyListText = &placeholderText.Object();
 }
 
-void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
+void UploadHistoryMenuController::HandleUploadStateChange(const CapturePtr& capture, UploadingState state) {
   if (state == UploadingState::Done) return RemoveRow(capture);
   for (const auto& [rowCapture, row] : _rows)
     if (rowCapture == capture) {
       row->SetUploadingState(state);
-      return state == UploadingState::Failed ? UpdateLabels() : void();
+      return state == UploadingState::Failed ? UpdateTextsAndButton() : void();
     }
   throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
 }
@@ -75,7 +75,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
   if (capture == _captureToDelete) ConfirmationDialog->HideDialog();
-  UpdateLabels();
+  UpdateTextsAndButton();
   StartRoutine(FitPanelToRows(this));
 }
 
@@ -88,12 +88,12 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
 
 void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
   _captureToDelete = std::move(listedCapture);
-  std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
+  std::string questionText = FormatQuestion(LocalisedText("video_removing_dialog_header"));
   // The question names the recording, so that the user notices if the rows have moved just before the tap.
   for (const auto& [capture, row] : _rows)
     if (capture == _captureToDelete)
-      question += "\n" + row->CreationDate->Text() + " (" + row->LengthText->Text() + ")";
-  ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
+      questionText += "\n" + row->CreationDateText->Text() + " (" + row->LengthText->Text() + ")";
+  ConfirmationDialog->Ask(questionText, LocalisedText("yes"), std::move(deleteRecording));
 }
 
 void UploadHistoryMenuController::HandleSwipe(SwipeDirection direction) {

@@ -36,10 +36,10 @@ class UploadHistoryMenuController : public Component {
 
  private:
   void CreateRow(const CapturePtr& capture);
-  void HandleStateChange(const CapturePtr& capture, UploadingState state);
+  void HandleUploadStateChange(const CapturePtr& capture, UploadingState state);
   void RemoveRow(const CapturePtr& capture);
   void HandleSwipe(SwipeDirection direction);
-  void UpdateLabels();
+  void UpdateTextsAndButton();
   static Routine CloseBySliding(Ref<UploadHistoryMenuController> menu);
   static Routine FitPanelToRows(Ref<UploadHistoryMenuController> menu);
 

@@ -24,9 +24,9 @@ VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
   badge.IsHittable = false;
   RectOf(badge.Object()).PlaceAtAnchor({1, 1}, Vector2(BADGE_SIZE));
   auto& counter = button.Add<VideosInHistoryCounter>();
-  TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
-  format.Tint = WHITE;
-  auto& countText = AddText(badge.Object(), "Number", "", format);
+  TextFormat countFormat = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
+  countFormat.Tint = WHITE;
+  auto& countText = AddText(badge.Object(), "Number", "", countFormat);
   RectOf(countText.Object()).FillParent();
   counter.CountText = &countText;
   counter.Badge = &badge.Object();

@@ -71,16 +71,16 @@ class BaseTagCreationBehaviour : public Component {
   BaseTagCreationBehaviour();
 
   virtual void SetupFsmTransitions() = 0;  // adds the transitions between choosing the position, the form and sending
-  virtual void Discard() = 0;
+  virtual void CloseWithoutSending() = 0;
 
   SceneObject& TagPreview();  // the tag's preview in the scene; created on first use
   // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
   // the previous step: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
-  void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
+  void RunSendingRoutine(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
   // Uploads the photo and the voice message, except files that an earlier attempt has already uploaded.
   Routine UploadMedia();
   // Returns the tag with the content that the user has entered, but without a location.
-  TagsApiClient::Tag CreateTagData() const;
+  TagsApiClient::Tag CreateTagFromForm() const;
   GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;  // altitude: metres above the ground
   void CreateTag(const TagPtr& tag) const;  // adds the tag's marker to the scene, or replaces the old marker
   void TypeChanged(TagType type);
@@ -90,18 +90,18 @@ class BaseTagCreationBehaviour : public Component {
   Fsm _fsm;
   const LogPtr _log;
   TagType _tagType = TagType::Comment;
-  std::shared_ptr<void> _reliefToken;  // keeps the relief of the ground visible
-  PlacemarkPtr _linkedPlacemark;       // null if the tag is not linked to a placemark
+  std::shared_ptr<void> _reliefVisibilityToken;  // keeps the relief of the ground visible
+  PlacemarkPtr _linkedPlacemark;                 // null if the tag is not linked to a placemark
   ScreenshotCreator _photo;
   Sending _sending{*this};
 
  private:
-  auto CreateTrigger(Event event) {
+  auto CreateEventTrigger(Event event) {
     return [this, event] { _fsm.TriggerEvent(event); };
   }
-  void HandlePhotoButtons();
-  void HandleVoiceButtons();
-  void HandleLinkButtons();
+  void ConnectPhotoButtons();
+  void ConnectVoiceButtons();
+  void ConnectLinkButtons();
   void CreateStates();
   void AddEditingTransitions();  // between the form and the screens for photo, voice message and link
   void TakePhoto();

@@ -20,9 +20,9 @@ void ArrangePanel(SceneObject& panel) {
   constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   RectOf(panel).SetSizeDelta({isPortrait ? PORTRAIT_WIDTH : LANDSCAPE_WIDTH, 0});
-  auto& list = *panel.Get<ListLayout>();
-  list.IsVertical = isPortrait;
-  list.ExpandsWidth = !isPortrait;
+  auto& panelLayout = *panel.Get<ListLayout>();
+  panelLayout.IsVertical = isPortrait;
+  panelLayout.ExpandsWidth = !isPortrait;
 }
 
 }  // namespace
@@ -31,27 +31,28 @@ void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, 
 
 // Changes the object's distance within its limits. An object that is already outside does not jump to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
-  // Ends the effect of ReleaseTarget(): the object follows the camera again.
-  _followStartsAt = std::min(_followStartsAt, CurrentClock().FrameStartedAt());
+  // Ends the effect of StopFollowingCamera(): the object follows the camera again.
+  _cameraFollowStartsAt = std::min(_cameraFollowStartsAt, CurrentClock().FrameStartedAt());
   const float swipeCentimetres = (pointer.Position.y - pointer.PreviousPosition.y) / (10 * PixelsPerMillimetre());
-  SetDistance(std::clamp(_cameraDistance + swipeCentimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
-                         std::max(MAX_DISTANCE, _cameraDistance)));
+  SetObjectDistance(std::clamp(_distanceFromCamera + swipeCentimetres * SwipeSensitivity,
+                               std::min(MIN_DISTANCE, _distanceFromCamera),
+                               std::max(MAX_DISTANCE, _distanceFromCamera)));
 }
 
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
   _movedObject = targetObject;
-  SetDistance(distance);
+  SetObjectDistance(distance);
   ShowObjectDepth();
 }
 
-void CameraTranslationControl::SetDistance(float metres) {
-  _cameraDistance = metres;
-  DistanceValue->SetText(FormatMetres(_cameraDistance));
+void CameraTranslationControl::SetObjectDistance(float metres) {
+  _distanceFromCamera = metres;
+  DistanceValue->SetText(FormatMetres(_distanceFromCamera));
 }
 
 void CameraTranslationControl::OnEnabled() {
   constexpr double FOLLOW_DELAY = 0.25;  // seconds until the object follows the camera
-  if (_followStartsAt != NEVER) _followStartsAt = CurrentClock().FrameStartedAt() + FOLLOW_DELAY;
+  if (_cameraFollowStartsAt != NEVER) _cameraFollowStartsAt = CurrentClock().FrameStartedAt() + FOLLOW_DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
@@ -60,17 +61,17 @@ void CameraTranslationControl::OnDisabled() {
   if (_surfaceDetector) _surfaceDetector->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::ReleaseTarget() { _followStartsAt = NEVER; }
+void CameraTranslationControl::StopFollowingCamera() { _cameraFollowStartsAt = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_movedObject && CurrentClock().FrameStartedAt() >= _followStartsAt) FollowCamera();
+  if (_movedObject && CurrentClock().FrameStartedAt() >= _cameraFollowStartsAt) FollowCamera();
 }
 
 // Places the object in front of the camera, or on a detected surface if one is close to this point.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  Vector3 targetPoint = camera.Position() + camera.Forward() * _cameraDistance;
+  Vector3 targetPoint = camera.Position() + camera.Forward() * _distanceFromCamera;
   const auto surfacePoint =
       _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
   if (surfacePoint && glm::distance(*surfacePoint, targetPoint) < SNAPPING_DISTANCE) targetPoint = *surfacePoint;
@@ -86,7 +87,7 @@ void CameraTranslationControl::ShowObjectDepth() {
                                                      : "PlacemarkInformation/depth_positive_value"));
 }
 
-CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
+CameraTranslationControl& AddPositionTranslationScreen(SceneObject& screen, std::string nextCaption) {
   constexpr float VALUE_ROW_HEIGHT = 46;
   SceneObject& controlObject = AddRectangle(screen, "PositionTranslation");
   RectOf(controlObject).FillParent();

@@ -19,9 +19,9 @@ class CameraTranslationControl : public Component {
   float SwipeSensitivity = 1;  // metres per centimetre on the screen
 
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
-  float Distance() const { return _cameraDistance; }
-  void SetDistance(float metres);
-  void ReleaseTarget();  // keeps the object in its place until the next swipe
+  float Distance() const { return _distanceFromCamera; }
+  void SetObjectDistance(float metres);
+  void StopFollowingCamera();  // keeps the object in its place until the next swipe
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -35,11 +35,11 @@ class CameraTranslationControl : public Component {
 
   Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
-  float _cameraDistance = MIN_DISTANCE;
-  double _followStartsAt = 0;  // the object follows the camera from this time on
+  float _distanceFromCamera = MIN_DISTANCE;
+  double _cameraFollowStartsAt = 0;  // the object follows the camera from this time on
 };
 
 // Adds the screen on which the user places an object. It is hidden at first.
-CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption);
+CameraTranslationControl& AddPositionTranslationScreen(SceneObject& screen, std::string nextCaption);
 
 }  // namespace plom

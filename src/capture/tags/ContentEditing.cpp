@@ -12,23 +12,23 @@ constexpr float MIN_COMMENT_HEIGHT = 84;  // the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
 InputField& AddCommentField(SceneObject& list) {
-  auto& field = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
-  field.IsMultiLine = true;
-  for (const auto& text : {field.TextArea, field.Placeholder}) {
-    TextFormat format = text->Format();
-    format.Wrap = true;
-    format.Alignment = TextAlignment::TopLeft;
-    text->SetFormat(format);
-    RectOf(text->Object()).FillParent(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
+  auto& commentField = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
+  commentField.IsMultiLine = true;
+  for (const auto& fieldText : {commentField.TextArea, commentField.Placeholder}) {
+    TextFormat textFormat = fieldText->Format();
+    textFormat.Wrap = true;
+    textFormat.Alignment = TextAlignment::TopLeft;
+    fieldText->SetFormat(textFormat);
+    RectOf(fieldText->Object()).FillParent(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
   }
-  auto& layoutElement = field.Object().Add<LayoutElement>();
+  auto& layoutElement = commentField.Object().Add<LayoutElement>();
   layoutElement.PreferredSize = {-1, MIN_COMMENT_HEIGHT};
-  field.ValueChanged.AddListener(&field, [&field, &layoutElement](const std::string&) {
+  commentField.ValueChanged.AddListener(&commentField, [&commentField, &layoutElement](const std::string&) {
     layoutElement.PreferredSize.y =
-        std::max(MIN_COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
-    field.Object().MarkSubtreeChanged();
+        std::max(MIN_COMMENT_HEIGHT, commentField.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
+    commentField.Object().MarkSubtreeChanged();
   });
-  return field;
+  return commentField;
 }
 
 }  // namespace
@@ -47,7 +47,7 @@ void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& se
   if (seconds) AudioButtonPairController->Text->SetText(FormatDuration(*seconds));
 }
 
-ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
+ContentEditingUIContainer& AddContentForm(SceneObject& screen, std::string title, std::string submitCaption) {
   SceneObject& formObject = AddRectangle(screen, "ContentEditing");
   RectOf(formObject).FillParent();
   auto& form = formObject.Add<ContentEditingUIContainer>();
@@ -66,38 +66,38 @@ ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string ti
   return form;
 }
 
-std::vector<TagToggle> AddTagTypes(SceneObject& list) {
+std::vector<TagToggle> AddTagTypeToggles(SceneObject& list) {
   constexpr float ROW_HEIGHT = 74, PICTURE_SIZE = 40, CAPTION_HEIGHT = 22;
   SceneObject& typeRow = AddRectangle(list, "Types");
   typeRow.SetAsFirstSibling();
   RectOf(typeRow).SetSizeDelta({0, ROW_HEIGHT});
-  auto& layout = typeRow.Add<ListLayout>();
-  layout.IsVertical = false;
-  layout.ExpandsWidth = true;
-  layout.Spacing = SCREEN_SPACING / 2;
-  auto& group = typeRow.Add<ToggleGroup>();
+  auto& typeRowLayout = typeRow.Add<ListLayout>();
+  typeRowLayout.IsVertical = false;
+  typeRowLayout.ExpandsWidth = true;
+  typeRowLayout.Spacing = SCREEN_SPACING / 2;
+  auto& typeToggleGroup = typeRow.Add<ToggleGroup>();
   std::vector<TagToggle> toggles;
-  for (const auto& [type, name] : EnumEntries<TagType>()) {
-    auto& typeButton = AddImage(typeRow, std::string(name), TRANSPARENT);
+  for (const auto& [tagType, typeName] : EnumEntries<TagType>()) {
+    auto& typeButton = AddImage(typeRow, std::string(typeName), TRANSPARENT);
     RectOf(typeButton.Object()).SetSizeDelta({TOUCH_TARGET_SIZE, ROW_HEIGHT});
     auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
     selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));
     selectionMark.IsHittable = false;
     RectOf(selectionMark.Object()).FillParent();
-    auto& picture = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
-    picture.IsHittable = false;
-    RectOf(picture.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
-    TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
-    format.Size = 14;
-    format.Tint = TEXT_COLOUR;
-    format.Wrap = false;
-    auto& caption = AddText(typeButton.Object(), "Caption", Localise("Tags/" + std::string(name)), format);
+    auto& typeIcon = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(tagType));
+    typeIcon.IsHittable = false;
+    RectOf(typeIcon.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
+    TextFormat textFormat = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
+    textFormat.Size = 14;
+    textFormat.Tint = TEXT_COLOUR;
+    textFormat.Wrap = false;
+    auto& caption = AddText(typeButton.Object(), "Caption", Localise("Tags/" + std::string(typeName)), textFormat);
     RectOf(caption.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, CAPTION_HEIGHT});
     auto& toggle = typeButton.Object().Add<Toggle>();
     toggle.Checkmark = &selectionMark;
-    toggle.SetGroup(&group);
+    toggle.SetGroup(&typeToggleGroup);
     toggle.SetOnSilently(false);
-    toggles.push_back({type, &toggle});
+    toggles.push_back({tagType, &toggle});
   }
   return toggles;
 }

@@ -22,8 +22,8 @@ void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
 }
 
 PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
-  const PlacemarkController* controller = _wasCursorOnObject ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
-  return controller ? controller->PlacemarkViewModel : nullptr;
+  const PlacemarkController* placemarkController = _wasCursorOnObject ? PlacemarkOf(_objectUnderCursor.Get()) : nullptr;
+  return placemarkController ? placemarkController->PlacemarkViewModel : nullptr;
 }
 
 // Shows the placemark under the cursor. Ignores the cursor while the user presses the button, because pressing may
@@ -32,8 +32,8 @@ void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
   const bool isCursorOnObject = _cursorState->IsGazingAtObject();
-  if (hitObject == _lastHitObject && isCursorOnObject == _wasCursorOnObject) return;
-  _lastHitObject = hitObject;
+  if (hitObject == _objectUnderCursor && isCursorOnObject == _wasCursorOnObject) return;
+  _objectUnderCursor = hitObject;
   _wasCursorOnObject = isCursorOnObject;
   const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
   isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
@@ -67,24 +67,24 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   picker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
   bubble.SetActive(false);
 
-  SceneObject& panel = AddControlPanel(pickerObject);
-  AddText(panel, "Hint", Localise("Tags/link_hint"),
+  SceneObject& pickerPanel = AddControlPanel(pickerObject);
+  AddText(pickerPanel, "Hint", Localise("Tags/link_hint"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  SceneObject& row = AddButtonRow(panel);
+  SceneObject& buttonRow = AddButtonRow(pickerPanel);
   picker.CancelButton =
-      &AddActionButton(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  picker.SelectButton = &AddActionButton(row, "Select", Localise("Tags/link"));
+      &AddActionButton(buttonRow, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  picker.SelectButton = &AddActionButton(buttonRow, "Select", Localise("Tags/link"));
   picker.SelectButton->SetInteractable(false);
   return picker;
 }
 
 void LinkedPlacemarkPreviewController::Show(const PlacemarkBaseDataViewModel& model) {
-  Symbol->SetSymbol(model.GISSymbol, model.MainColor, model.ObjectType);
+  PlacemarkSymbol->SetSymbol(model.GISSymbol, model.MainColor, model.ObjectType);
   Show(model.Name, model.Id);
 }
 
 void LinkedPlacemarkPreviewController::Show(const std::string& id) {
-  Symbol->SetSymbol("", "", ObjectType::Unknown);
+  PlacemarkSymbol->SetSymbol("", "", ObjectType::Unknown);
   Show("", id);
 }
 
@@ -93,20 +93,21 @@ void LinkedPlacemarkPreviewController::Show(const std::string& name, const std::
   PlacemarkName->Object().SetActive(!name.empty());
   PlacemarkId->SetText(id);
   PlacemarkId->Object().SetActive(!id.empty());
-  ButtonPair->SetIsMediaRecorded(true);
+  LinkButtonPair->SetIsMediaRecorded(true);
 }
 
 LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   auto& linkRow = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
   auto& preview = linkRow.Object().Add<LinkedPlacemarkPreviewController>();
-  preview.ButtonPair = &linkRow;
+  preview.LinkButtonPair = &linkRow;
 
-  SceneObject& symbol = AddRectangle(*linkRow.ButtonPreview, "Symbol");
+  SceneObject& symbolObject = AddRectangle(*linkRow.ButtonPreview, "Symbol");
   const RectTransform& pictureRect = RectOf(linkRow.PreviewImage->Object());
-  RectOf(symbol).PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
-                               {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
-  preview.Symbol = &symbol.Add<SymbolController>();
-  AddSymbolImages(*preview.Symbol);
+  RectOf(symbolObject)
+      .PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
+                     {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
+  preview.PlacemarkSymbol = &symbolObject.Add<SymbolController>();
+  AddSymbolImages(*preview.PlacemarkSymbol);
   linkRow.PreviewImage->Object().SetActive(false);
 
   SceneObject& captions = AddRectangle(*linkRow.ButtonPreview, "Lines");
@@ -115,11 +116,11 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   linkRow.Text->Object().SetActive(false);
   auto& captionLayout = captions.Add<ListLayout>();
   captionLayout.ChildAlignment = TextAlignment::Left;
-  TextFormat format = linkRow.Text->Format();
-  preview.PlacemarkName = &AddText(captions, "Name", "", format);
-  format.Size = FormatOf(TextRole::Note).Size;
-  format.Tint = HINT_COLOUR;
-  preview.PlacemarkId = &AddText(captions, "Id", "", format);
+  TextFormat textFormat = linkRow.Text->Format();
+  preview.PlacemarkName = &AddText(captions, "Name", "", textFormat);
+  textFormat.Size = FormatOf(TextRole::Note).Size;
+  textFormat.Tint = HINT_COLOUR;
+  preview.PlacemarkId = &AddText(captions, "Id", "", textFormat);
   return preview;
 }
 

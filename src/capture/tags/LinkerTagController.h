@@ -26,7 +26,7 @@ class LinkerTagController : public Component {
   PlacemarkPtr DisplayedPlacemark() const;  // the placemark in the bubble; may be null
 
   Ref<ICursorState> _cursorState;
-  Ref<SceneObject> _lastHitObject;
+  Ref<SceneObject> _objectUnderCursor;
   bool _wasCursorOnObject = false;
 };
 
@@ -35,14 +35,14 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot);
 
 class LinkedPlacemarkPreviewController : public Component {
  public:
-  Ref<ButtonPairController> ButtonPair;  // the form handles its buttons
-  Ref<SymbolController> Symbol;
+  Ref<ButtonPairController> LinkButtonPair;  // the form handles its buttons
+  Ref<SymbolController> PlacemarkSymbol;
   Ref<TextGraphic> PlacemarkName, PlacemarkId;  // hidden if empty
 
   void Show(const PlacemarkBaseDataViewModel& model);
   void Show(const std::string& id);  // shows only the id, for a placemark that is not loaded
-  void Hide() { ButtonPair->SetIsMediaRecorded(false); }
-  bool IsPreviewActive() const { return ButtonPair->IsMediaRecorded(); }
+  void Hide() { LinkButtonPair->SetIsMediaRecorded(false); }
+  bool IsPreviewActive() const { return LinkButtonPair->IsMediaRecorded(); }
 
  private:
   void Show(const std::string& name, const std::string& id);

@@ -11,7 +11,7 @@ namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   constexpr float START_DISTANCE = 1;  // metres from the camera
-  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   LinkScreen->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
@@ -21,19 +21,19 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { StoreLocation(TagPreview().Position()); });
+                     [this](auto&) { StoreTagLocation(TagPreview().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
-           [this] { OnCloseRequested.Invoke(); });
+    RunSendingRoutine([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
+                      [this] { OnCloseRequested.Invoke(); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
 // Stores the tag's location, and lets CaptureLocator correct it later: in the first seconds after the phone was
 // unlocked, the scene may still be at the previous site.
-void TagCreationController::StoreLocation(const Vector3& point) {
+void TagCreationController::StoreTagLocation(const Vector3& point) {
   _tagLocation = GetTagGeocoordinate(point);
-  Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
+  Object().GetOrAdd<CaptureLocator>().LocateCapturedPoint(point, [this](const LocationEstimate& estimate, double) {
     if (estimate.Source != LocationSource::None)
       _tagLocation = {estimate.Position.Latitude, estimate.Position.Longitude, _tagLocation.Altitude};
   });
@@ -42,13 +42,13 @@ void TagCreationController::StoreLocation(const Vector3& point) {
 Routine TagCreationController::SubmitTag() {
   const Routine upload = _sending.RunWithCancelButton(UploadMedia());
   co_yield upload;
-  TagsApiClient::Tag tag = CreateTagData();
+  TagsApiClient::Tag tag = CreateTagFromForm();
   tag.Location = _tagLocation;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto request = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
-  co_yield request.Run();
-  CreateTag(std::make_shared<TagViewModel>(request.Result()));
+  const auto creationRequest = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
+  co_yield creationRequest.Run();
+  CreateTag(std::make_shared<TagViewModel>(creationRequest.Result()));
 }
 
 void BuildTagCreation(SceneObject& root) {

@@ -42,14 +42,14 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
 
 void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
   LinkScreen->Initialize(cursorState);
-  _tag = tag;
+  _savedTag = tag;
   _photo.FileUrl = tag->Photo;
   VoiceRecorder->FileUrl = tag->Recording;
   SetLinkedPlacemark(LinkedPlacemarkOf(*tag));
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _possibleServerContents = {CreateTagData()};
+  _possibleServerContents = {CreateTagFromForm()};
   HideTagMarker();
   // Places the preview at the tag's marker, or at the stored location if the marker was removed in the meantime.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
@@ -58,7 +58,7 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
 }
 
 void TagEditingController::HideTagMarker() {
-  _tagMarker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
+  _tagMarker = SingletonOf<ISceneManager>().GetTagById(_savedTag->Id);
   _isTagMarkerHidden = static_cast<bool>(_tagMarker);
   if (_tagMarker) _tagMarker->Object().SetActive(false);
 }
@@ -69,13 +69,13 @@ void TagEditingController::OnEveryFrame() {
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   InitializeCommonComponents(tag, cursorState);
-  const Vector3 position = TagPreview().Position();
-  PositionTranslationScreen->Initialize(&TagPreview(), glm::distance(MainCamera().Position(), position));
+  const Vector3 tagPosition = TagPreview().Position();
+  PositionTranslationScreen->Initialize(&TagPreview(), glm::distance(MainCamera().Position(), tagPosition));
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   _ghostTag = Instantiate(&BuildTagSign, "GhostTag", &scene.GetSceneRootContainer());
-  _ghostTag->SetPosition(position);
+  _ghostTag->SetPosition(tagPosition);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
   _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_TAG_ALPHA;
   AddLineToSurface(*_ghostTag, scene.GetLandscape());
@@ -98,11 +98,12 @@ void TagEditingController::SetupFsmTransitions() {
   const bool isMovingTag = static_cast<bool>(_ghostTag);
   _fsm.AddTransition(State::PositionTranslation, Event::TagContentPrepared, State::ContentEditing);
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitLocation(); }, "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
+    RunSendingRoutine([this] { return SubmitLocation(); }, "SystemMessages/tag_editing_success_message",
+                      [this] { Close(_savedTag); });
   });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
-           [this] { Close(nullptr); });
+    RunSendingRoutine([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
+                      [this] { Close(nullptr); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback,
                      isMovingTag ? State::PositionTranslation : State::ContentEditing);
@@ -111,26 +112,26 @@ void TagEditingController::SetupFsmTransitions() {
 // ---- files from the server ----
 
 Routine TagEditingController::LoadStoredPhoto() {
-  const auto download = AsTask(LoadPhoto(_photo.FileUrl));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    _log->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadPhoto(_photo.FileUrl));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    _log->LogException(downloadTask.Exception());
     co_return;
   }
   if (_photo.FileUrl.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
-  _photo.Screenshot = download.Result();
+  _photo.Screenshot = downloadTask.Result();
   Content->ShowPhoto(_photo.Screenshot);
 }
 
 Routine TagEditingController::LoadStoredRecording() {
-  const auto download = AsTask(LoadRecording(VoiceRecorder->FileUrl));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    _log->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadRecording(VoiceRecorder->FileUrl));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    _log->LogException(downloadTask.Exception());
     co_return;
   }
   if (VoiceRecorder->FileUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
-  VoiceRecorder->RecordedAudioClip = *download.Result();
+  VoiceRecorder->RecordedAudioClip = *downloadTask.Result();
   VoiceRecorder->ClipFileName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameStartedAt());
   Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->DurationSeconds());
 }
@@ -153,17 +154,17 @@ Routine TagEditingController::SubmitLocation() {
 Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto reload = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_tag));
-  co_yield reload.Run();
-  _isTagDeleted = IsRecordDeleted(reload.Exception());
-  if (_isTagDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
-  TagViewModel changedTag = reload.Result();
+  const auto reloadTask = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_savedTag));
+  co_yield reloadTask.Run();
+  _isTagDeleted = IsRecordDeleted(reloadTask.Exception());
+  if (_isTagDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_savedTag->Id);
+  TagViewModel changedTag = reloadTask.Result();
   TagsApiClient::Tag tagToSend = MergeWithServerTag(changedTag);
   tagToSend.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
-  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tagToSend));
-  co_yield update.Run();
-  if (MayHaveStoredRecord(update.Exception())) _possibleServerContents.push_back(CreateTagData());
-  update.Wait();
+  const Task<> updateTask(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tagToSend));
+  co_yield updateTask.Run();
+  if (MayHaveStoredRecord(updateTask.Exception())) _possibleServerContents.push_back(CreateTagFromForm());
+  updateTask.Wait();
 
   changedTag.GeoLocation = {tagToSend.Location.Latitude, tagToSend.Location.Longitude, tagToSend.Location.Altitude};
   changedTag.CreatorDevice = tagToSend.DeviceId;
@@ -172,19 +173,19 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
   changedTag.Comment = tagToSend.Comment;
   changedTag.Photo = tagToSend.PhotoUrl;
   changedTag.Recording = tagToSend.RecordingUrl;
-  const PlacemarkLink link(tagToSend.LinkedObject);
-  changedTag.ObjectId = link.ObjectId.value_or("");
-  changedTag.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
-  changedTag.LayerId = link.LayerId;
-  changedTag.LayerName = link.LayerName.value_or("");
-  changedTag.DataSourceSlug = link.DataSourceSlug.value_or("");
-  changedTag.DataSourceId = link.DataSourceId;
-  _tag = std::make_shared<TagViewModel>(std::move(changedTag));
-  CreateTag(_tag);  // replaces the old marker
+  const PlacemarkLink placemarkLink(tagToSend.LinkedObject);
+  changedTag.ObjectId = placemarkLink.ObjectId.value_or("");
+  changedTag.ObjectType = placemarkLink.ObjectType ? std::to_string(static_cast<int>(*placemarkLink.ObjectType)) : "";
+  changedTag.LayerId = placemarkLink.LayerId;
+  changedTag.LayerName = placemarkLink.LayerName.value_or("");
+  changedTag.DataSourceSlug = placemarkLink.DataSourceSlug.value_or("");
+  changedTag.DataSourceId = placemarkLink.DataSourceId;
+  _savedTag = std::make_shared<TagViewModel>(std::move(changedTag));
+  CreateTag(_savedTag);  // replaces the old marker
 }
 
 TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& serverTag) const {
-  TagsApiClient::Tag tag = CreateTagData();
+  TagsApiClient::Tag tag = CreateTagFromForm();
   const auto useServerValueIfUnchanged = [&](auto field, const auto& serverValue) {
     const auto hasSameValue = [&](const TagsApiClient::Tag& possibleContent) {
       return possibleContent.*field == tag.*field;
@@ -201,7 +202,9 @@ TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& 
 
 // ---- closing ----
 
-void TagEditingController::Discard() { Close(_isTagDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _tag); }
+void TagEditingController::CloseWithoutSending() {
+  Close(_isTagDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _savedTag);
+}
 
 // OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
 // the panels would cover the tag's card.

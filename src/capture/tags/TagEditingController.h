@@ -17,7 +17,7 @@ class TagEditingController : public BaseTagCreationBehaviour {
 
  protected:
   void SetupFsmTransitions() override;
-  void Discard() override;
+  void CloseWithoutSending() override;
 
  private:
   void InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState);
@@ -31,7 +31,7 @@ class TagEditingController : public BaseTagCreationBehaviour {
   TagsApiClient::Tag MergeWithServerTag(const TagViewModel& serverTag) const;
   void Close(const TagPtr& tagToShow);  // closes this screen, and opens the card of tagToShow unless it is null
 
-  TagPtr _tag;  // the tag as it was when this screen opened, or as last saved by this screen
+  TagPtr _savedTag;  // the tag as it was when this screen opened, or as last saved by this screen
   // The form's first content, and each content that was sent with an unknown outcome. Any of them may be on the server.
   // A field counts as unchanged if its value is the same in the form and in all these contents.
   std::vector<TagsApiClient::Tag> _possibleServerContents;

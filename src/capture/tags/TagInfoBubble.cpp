@@ -23,13 +23,13 @@ void TagInfoBubble::Visible(bool state) { FadeInOrOut(Object(), state); }
 void TagInfoBubble::ShowTag(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
   const bool hasComment = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
-  const auto showLine = [](TextGraphic& line, const std::string& text) {
+  const auto showTextLine = [](TextGraphic& line, const std::string& text) {
     line.SetText(text);
     line.Object().SetActive(!text.empty());
   };
-  showLine(*CommentText, tag.Comment);
-  showLine(*HeadingText, hasComment ? "" : hasDevice ? tag.CreatorDevice : date);
-  showLine(*DateText, !hasComment && hasDevice ? date : "");
+  showTextLine(*CommentText, tag.Comment);
+  showTextLine(*HeadingText, hasComment ? "" : hasDevice ? tag.CreatorDevice : date);
+  showTextLine(*DateText, !hasComment && hasDevice ? date : "");
   Image->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag.Type));
 }
 
@@ -48,19 +48,19 @@ void BuildTagInfoBubble(SceneObject& root) {
   bubble.Image->IsHittable = false;
   RectOf(bubble.Image->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
 
-  SceneObject& lines = AddRectangle(root, "Lines");
-  RectOf(lines).FillParent(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
-  auto& list = lines.Add<ListLayout>();
-  list.ChildAlignment = TextAlignment::Left;
-  const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {
-    TextFormat format = FormatOf(role, Background::Glass);
-    format.Wrap = isWrapped;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    return &AddText(lines, name, "", format);
+  SceneObject& textLines = AddRectangle(root, "Lines");
+  RectOf(textLines).FillParent(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
+  auto& linesLayout = textLines.Add<ListLayout>();
+  linesLayout.ChildAlignment = TextAlignment::Left;
+  const auto addTextLine = [&](const char* name, TextRole role, bool isWrapped) {
+    TextFormat textFormat = FormatOf(role, Background::Glass);
+    textFormat.Wrap = isWrapped;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    return &AddText(textLines, name, "", textFormat);
   };
-  bubble.HeadingText = addLine("Layer", TextRole::Heading, false);
-  bubble.DateText = addLine("Id", TextRole::Note, false);
-  bubble.CommentText = addLine("Message", TextRole::Body, false);
+  bubble.HeadingText = addTextLine("Layer", TextRole::Heading, false);
+  bubble.DateText = addTextLine("Id", TextRole::Note, false);
+  bubble.CommentText = addTextLine("Message", TextRole::Body, false);
 }
 
 }  // namespace plom

@@ -27,15 +27,16 @@ class FacesCamera : public Component {
 void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
   TagPreviewController::Initialize(tag, landscape);
   ChangeTagType(tag->Type);
-  SceneObject& sprite = *Object().FindChild(SPRITE_NAME);
-  if (sprite.Get<TapGesture>()) return;
-  sprite.Add<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { TagSelected.Invoke(TagModel); });
+  SceneObject& spriteObject = *Object().FindChild(SPRITE_NAME);
+  if (spriteObject.Get<TapGesture>()) return;
+  spriteObject.Add<TapGesture>().Tapped.AddListener(this,
+                                                    [this](const PointerEvent&, int) { TagSelected.Invoke(TagModel); });
 }
 
 void MobileTagController::ChangeTagType(TagType type) {
-  auto& renderer = *Object().GetInChildren<SpriteRenderer>(true);
-  renderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
-  renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_SIZE;
+  auto& spriteRenderer = *Object().GetInChildren<SpriteRenderer>(true);
+  spriteRenderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
+  spriteRenderer.PixelsPerMetre = static_cast<float>(spriteRenderer.Sprite->Width()) / SIGN_SIZE;
 }
 
 void TagIndicatorController::OnCreated() { AddFocusListener(Object(), *this); }
@@ -54,15 +55,15 @@ void TagIndicatorController::OnEveryFrame() {
     _indicator = Instantiate(DepthIndicatorTemplate, "TagDepthIndicator",
                              &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
   _indicator->SetPosition(tagPosition);
-  if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(groundHeight, tagPosition.y), std::max(groundHeight, tagPosition.y), heightAboveGround,
-                      std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
+  if (auto* depthBar = _indicator->GetInChildren<IDepthIndicatorController>())
+    depthBar->UpdateHeight(std::min(groundHeight, tagPosition.y), std::max(groundHeight, tagPosition.y),
+                           heightAboveGround, std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
 }
 
 std::optional<double> TagIndicatorController::GetDepth() const {
   if (!_indicator) return std::nullopt;
-  const auto* bar = _indicator->GetInChildren<IDepthIndicatorController>();
-  return bar ? bar->GetDepth() : 0;
+  const auto* depthBar = _indicator->GetInChildren<IDepthIndicatorController>();
+  return depthBar ? depthBar->GetDepth() : 0;
 }
 
 void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
@@ -77,36 +78,37 @@ void LineToSurfaceDrawer::OnEveryFrame() {
   const Vector3 tagPosition = _tagObject->Position();
   const Vector3 groundPoint(tagPosition.x, _surface->GetSurfacePoint(tagPosition).y, tagPosition.z),
       cameraPosition = MainCamera().Position();
-  auto& line = *Object().Get<LineRenderer>();
-  line.Points = {tagPosition, groundPoint};
-  line.StartWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, tagPosition);
-  line.EndWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, groundPoint);
+  auto& lineRenderer = *Object().Get<LineRenderer>();
+  lineRenderer.Points = {tagPosition, groundPoint};
+  lineRenderer.StartWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, tagPosition);
+  lineRenderer.EndWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, groundPoint);
 }
 
 void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
-  const auto sprite = SceneObject::Create(SPRITE_NAME, &root);
-  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // drawn over the marks of buried objects
-  sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
-  sprite->Add<FacesCamera>();
+  const auto spriteObject = SceneObject::Create(SPRITE_NAME, &root);
+  // Draws the sign over the marks of buried objects.
+  spriteObject->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
+  spriteObject->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
+  spriteObject->Add<FacesCamera>();
 }
 
 void BuildTagMarker(SceneObject& root) {
   BuildTagSign(root);
   root.SetTag("MobileTag");
   root.Add<TagIndicatorController>();
-  SceneObject& sprite = *root.FindChild(SPRITE_NAME);
-  sprite.SetTag("MobileTag");
-  sprite.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
+  SceneObject& spriteObject = *root.FindChild(SPRITE_NAME);
+  spriteObject.SetTag("MobileTag");
+  spriteObject.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
 }
 
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
-  const auto line = SceneObject::Create("LineToSurface", &marker);
-  auto& renderer = line->Add<LineRenderer>();
-  renderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
-  auto& drawer = line->Add<LineToSurfaceDrawer>();
-  drawer.Initialize(surface, marker);
-  return drawer;
+  const auto lineObject = SceneObject::Create("LineToSurface", &marker);
+  auto& lineRenderer = lineObject->Add<LineRenderer>();
+  lineRenderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
+  auto& lineDrawer = lineObject->Add<LineToSurfaceDrawer>();
+  lineDrawer.Initialize(surface, marker);
+  return lineDrawer;
 }
 
 }  // namespace plom

@@ -17,13 +17,13 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   _tag = tag;
   TypeIcon->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag->Type));
   CreatorDevice->SetText(tag->CreatorDevice);
-  CreationDate->SetText(FormatDateForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
+  LastUpdateText->SetText(FormatDateForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
   Comment->SetText(tag->Comment);
   Comment->Object().SetActive(!tag->Comment.empty());
 
   PhotoPreview->Object().SetActive(!tag->Photo.empty());
   if (!tag->Photo.empty()) StartRoutine(LoadAndShowPhoto(tag->Photo));
-  Player->Object().SetActive(!tag->Recording.empty());
+  VoiceMessagePlayer->Object().SetActive(!tag->Recording.empty());
   if (!tag->Recording.empty()) StartRoutine(LoadVoiceMessage(tag->Recording));
 
   LinkedPlacemark->Object().SetActive(!tag->ObjectId.empty());
@@ -35,27 +35,27 @@ void TagMenuController::Initialize(const TagPtr& tag) {
 }
 
 Routine TagMenuController::LoadAndShowPhoto(std::string url) {
-  const auto download = AsTask(LoadPhoto(std::move(url)));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadPhoto(std::move(url)));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    LogManager::GetLogger<TagMenuController>()->LogException(downloadTask.Exception());
     PhotoPreview->Object().SetActive(false);
     co_return;
   }
-  const TexturePtr picture = download.Result();
+  const TexturePtr photo = downloadTask.Result();
   PhotoPreview->Object().FindChild("Awaited")->SetActive(false);
   PhotoPreview->SetTint(WHITE);
-  PhotoPreview->SetTexture(picture);
-  FullScreenPhoto->SetTexture(picture);
+  PhotoPreview->SetTexture(photo);
+  FullScreenPhoto->SetTexture(photo);
 }
 
 Routine TagMenuController::LoadVoiceMessage(std::string url) {
-  const auto download = AsTask(LoadRecording(std::move(url)));
-  co_yield download.Run();
-  if (download.IsFaulted())
-    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadRecording(std::move(url)));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted())
+    LogManager::GetLogger<TagMenuController>()->LogException(downloadTask.Exception());
   else
-    Player->SetClip(download.Result());
+    VoiceMessagePlayer->SetSoundClip(downloadTask.Result());
 }
 
 void TagMenuController::Close() {
@@ -93,33 +93,36 @@ void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   });
 }
 
-SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
-  SceneObject& header = AddImage(panel, "Header", TRANSPARENT).Object();
-  RectOf(header).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
-  menu.TypeIcon = &AddImage(header, "Type");
+SceneObject& AddHeader(SceneObject& cardPanel, TagMenuController& menu) {
+  SceneObject& cardHeader = AddImage(cardPanel, "Header", TRANSPARENT).Object();
+  RectOf(cardHeader).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
+  menu.TypeIcon = &AddImage(cardHeader, "Type");
   menu.TypeIcon->IsHittable = false;
   RectOf(menu.TypeIcon->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
   const auto addText = [&](const char* name, TextRole role, float bottom, float top) {
-    TextFormat format = FormatOf(role);
-    format.Wrap = false;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    auto& text = AddText(header, name, "", format);
-    text.IsHittable = false;
-    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
-    return &text;
+    TextFormat textFormat = FormatOf(role);
+    textFormat.Wrap = false;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& headerText = AddText(cardHeader, name, "", textFormat);
+    headerText.IsHittable = false;
+    RectOf(headerText.Object())
+        .SetAnchors({0, bottom}, {1, top})
+        .SetOffsetMin({68, 0})
+        .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
+    return &headerText;
   };
   menu.CreatorDevice = addText("Device", TextRole::Heading, 0.42f, 0.84f);
-  menu.CreationDate = addText("Date", TextRole::Note, 0.04f, 0.42f);
-  return header;
+  menu.LastUpdateText = addText("Date", TextRole::Note, 0.04f, 0.42f);
+  return cardHeader;
 }
 
-AudioPlayer& AddPlayer(SceneObject& list) {
-  auto& row = AddImage(list, "Recording", FIELD_COLOUR);
-  row.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(row.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
-  auto& player = row.Object().Add<AudioPlayer>();
+AudioPlayer& AddVoiceMessagePlayer(SceneObject& cardList) {
+  auto& playerRow = AddImage(cardList, "Recording", FIELD_COLOUR);
+  playerRow.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(playerRow.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& player = playerRow.Object().Add<AudioPlayer>();
   const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
-    auto& button = AddIconButton(row.Object(), name, icon, Background::Sheet);
+    auto& button = AddIconButton(playerRow.Object(), name, icon, Background::Sheet);
     RectOf(button.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
     button.Clicked.AddListener(&player, action);
     return &button.Object();
@@ -129,7 +132,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.StopButton->SetActive(false);
   constexpr float BAR_HEIGHT = 6, TIME_WIDTH = 60;
   const auto addBar = [&](const char* name, Colour colour) {
-    auto& bar = AddImage(row.Object(), name, colour);
+    auto& bar = AddImage(playerRow.Object(), name, colour);
     bar.IsHittable = false;
     RectOf(bar.Object())
         .SetAnchors({0, 0.5f}, {1, 0.5f})
@@ -141,7 +144,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   player.TimerText =
-      &AddText(row.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
+      &AddText(playerRow.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
   RectOf(player.TimerText->Object()).PlaceAtAnchor({1, 0.5f}, {TIME_WIDTH, TOUCH_TARGET_SIZE});
   return player;
 }
@@ -166,40 +169,39 @@ void BuildTagMenu(SceneObject& root) {
   areaBesideCard.Object().SetAsFirstSibling();
   areaBesideCard.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
-  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
-  menu.Panel = &RectOf(panel);
+  SceneObject& cardPanel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
+  menu.Panel = &RectOf(cardPanel);
   menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
-  panel.Add<SheetWidthLimiter>();
-  SceneObject& list = AddScrollingList(panel, "List");
-  RectOf(*list.Parent()).FillParent(0, 0, 0, HEADER_HEIGHT);
-  panel.Add<ContentHeightFitter>().Content = &RectOf(list);
-  AddClosingFlick(AddHeader(panel, menu), menu);
-  AddClosingFlick(*list.Parent(), menu);
+  cardPanel.Add<SheetWidthLimiter>();
+  SceneObject& cardList = AddScrollingList(cardPanel, "List");
+  RectOf(*cardList.Parent()).FillParent(0, 0, 0, HEADER_HEIGHT);
+  cardPanel.Add<ContentHeightFitter>().Content = &RectOf(cardList);
+  AddClosingFlick(AddHeader(cardPanel, menu), menu);
+  AddClosingFlick(*cardList.Parent(), menu);
 
-  menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
-  menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
+  menu.Comment = &AddText(cardList, "Comment", "", FormatOf(TextRole::Body));
+  menu.PhotoPreview = &AddImage(cardList, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
   auto& photoPlaceholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
   RectOf(photoPlaceholder.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
-  menu.Player = &AddPlayer(list);
-  menu.LinkedPlacemark = &AddLinkedPlacemark(list);
-  menu.LinkedPlacemark->ButtonPair->RemoveButton->Object().SetActive(false);
-  menu.ResolveToggle = &AddToggleRow(list, "Resolve", Localise("Tags/resolve"));
+  menu.VoiceMessagePlayer = &AddVoiceMessagePlayer(cardList);
+  menu.LinkedPlacemark = &AddLinkedPlacemark(cardList);
+  menu.LinkedPlacemark->LinkButtonPair->RemoveButton->Object().SetActive(false);
+  menu.ResolveToggle = &AddToggleRow(cardList, "Resolve", Localise("Tags/resolve"));
 
-  SceneObject& row = AddButtonRow(list);
+  SceneObject& buttonRow = AddButtonRow(cardList);
   const auto addButton = [&](const char* name, const char* captionKey, GuidEvent& event) {
-    AddActionButton(row, name, Localise(captionKey), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
-      event.Invoke(menu.Id());
-    });
+    AddActionButton(buttonRow, name, Localise(captionKey), ButtonRole::Other)
+        .Clicked.AddListener(&menu, [&menu, &event] { event.Invoke(menu.Id()); });
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
   // Disables the buttons for editing and moving while ResolveToggle is on: closing the card will then delete the tag.
-  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isOn) { SetRowActive(row, !isOn); });
-  AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
+  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&buttonRow](bool isOn) { SetRowActive(buttonRow, !isOn); });
+  AddCloseButton(cardPanel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);
 }
 

@@ -16,8 +16,8 @@ class TagMenuController : public Component {
   // Set by the function that builds the screen.
   Ref<RectTransform> Panel;
   Ref<ImageGraphic> TypeIcon, PhotoPreview, FullScreenPhoto;
-  Ref<TextGraphic> CreatorDevice, CreationDate, Comment;
-  Ref<AudioPlayer> Player;
+  Ref<TextGraphic> CreatorDevice, LastUpdateText, Comment;
+  Ref<AudioPlayer> VoiceMessagePlayer;
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemark;
   Ref<Toggle> ResolveToggle;
 

@@ -11,7 +11,7 @@ class ButtonPairController : public Component {
   // Button is visible while the row is empty, ButtonPreview while it has content.
   Ref<SceneObject> Button, ButtonPreview;
 
-  Ref<plom::Button> AddButton;                    // component of the object Button
+  Ref<plom::Button> AddMediaButton;               // component of the object Button
   Ref<plom::Button> PreviewButton, RemoveButton;  // the complete ButtonPreview, and the cross at its right edge
   Ref<ImageGraphic> PreviewImage;                 // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
@@ -22,7 +22,7 @@ class ButtonPairController : public Component {
   void SetActiveButtonPreview(bool isActive) { ButtonPreview->SetActive(isActive); }
 };
 
-// Adds an empty row to a list on a sheet. The caption says what its AddButton adds.
+// Adds an empty row to a list on a sheet. The caption says what its AddMediaButton adds.
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption);
 
 }  // namespace plom

@@ -8,10 +8,10 @@ constexpr float RING_SIZE = 80, RING_BOTTOM_MARGIN = TOUCH_TARGET_SIZE + 2 * SCR
 }
 
 SceneObject& AddCameraScreen(SceneObject& screen, std::string name) {
-  SceneObject& container = AddRectangle(screen, std::move(name));
-  RectOf(container).FillParent();
-  container.SetActive(false);
-  return container;
+  SceneObject& cameraScreen = AddRectangle(screen, std::move(name));
+  RectOf(cameraScreen).FillParent();
+  cameraScreen.SetActive(false);
+  return cameraScreen;
 }
 
 Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool isStopButton) {
@@ -39,12 +39,13 @@ RecordTimerController& AddRecordTimer(SceneObject& screen) {
     return disc;
   };
   addDisc("Whole", GLASS_FIELD_COLOUR);
-  auto& circle = addDisc("Circle", DANGER_COLOUR);
-  auto& text = AddText(timerPanel, "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).FillParent(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
+  auto& progressCircle = addDisc("Circle", DANGER_COLOUR);
+  auto& timerText =
+      AddText(timerPanel, "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  RectOf(timerText.Object()).FillParent(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
   auto& timer = screen.Add<RecordTimerController>();
-  timer.TimerCircleImage = &circle;
-  timer.TimerText = &text;
+  timer.TimerCircleImage = &progressCircle;
+  timer.TimerText = &timerText;
   return timer;
 }
 

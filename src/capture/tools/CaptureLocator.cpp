@@ -12,38 +12,39 @@
 namespace plom {
 namespace {
 
-// Limits for corrections of a photo's position, see IsFinal(). For a video, they count from its end.
+// Limits for corrections of a photo's position, see AreCorrectionsFinished(). For a video, they count from its end.
 constexpr double MAX_CORRECTION_SECONDS = 60, MAX_CORRECTION_DISTANCE = 10;  // metres
 // After the application has come to the foreground, GNSS needs this time. Until then, fixes may be old or wrong.
 constexpr double GNSS_START_SECONDS = 15;
 constexpr double MAX_WALKING_SPEED = 2;  // metres per second
 
-bool HasJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_START_SECONDS; }
+bool HasApplicationJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_START_SECONDS; }
 
 bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsTrackingLost(); }
 
 // Returns the result of LocateUser(). If its source is None, returns the result of LocateByGnss() instead, unless
 // tracking is lost or the application has just resumed.
-LocationEstimate LocateForCorrection() {
+LocationEstimate LocateUserForCorrection() {
   const LocationEstimate estimate = LocateUser();
-  return estimate.Source == LocationSource::None && !HasJustResumed() && !IsTrackingLost() ? LocateByGnss() : estimate;
+  return estimate.Source == LocationSource::None && !HasApplicationJustResumed() && !IsTrackingLost() ? LocateByGnss()
+                                                                                                      : estimate;
 }
 
 }  // namespace
 
 // The user's current position and heading, in the scene and on Earth.
 struct CaptureLocator::UserPose {
-  LocationEstimate Estimate;
+  LocationEstimate EstimatedLocation;
   HeadingSource SourceOfHeading = FindHeadingSource();
   Vector3 Position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   double HeadingOfNorth = MainCamera().Heading() - FindUserHeading();  // heading of true north in the scene, in degrees
 
   LocationEstimate EstimateLocation(const Vector3& point) const {
     const Vector3 offsetFromUser = FromEuler({0, static_cast<float>(-HeadingOfNorth), 0}) * (point - Position);
-    LocationEstimate pointEstimate = Estimate;
-    pointEstimate.Position =
-        Estimate.Position + GpsUtils::ConvertMetersToGeodetic(offsetFromUser.z, offsetFromUser.x, offsetFromUser.y,
-                                                              Estimate.Position.Latitude);
+    LocationEstimate pointEstimate = EstimatedLocation;
+    pointEstimate.Position = EstimatedLocation.Position +
+                             GpsUtils::ConvertMetersToGeodetic(offsetFromUser.z, offsetFromUser.x, offsetFromUser.y,
+                                                               EstimatedLocation.Position.Latitude);
     return pointEstimate;
   }
 };
@@ -56,21 +57,22 @@ CaptureLocator::PhonePose CaptureLocator::PhonePose::Current() {
 // True if this pose gives a better position. After GNSS has started, only one fix is compared, because the user may
 // drive away later.
 bool CaptureLocator::PendingCapture::IsBetterPosition(const UserPose& userPose) {
-  if (userPose.Estimate.Source == LocationSource::Scene) return true;
-  if (userPose.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
-  HasCheckedGnss = !HasJustResumed();
-  const double distanceToEstimate = GpsUtils::GetDistance(userPose.EstimateLocation(Point).Position, Estimate.Position);
-  const double fixError = MaxFixError(userPose.Estimate.Fix);
+  if (userPose.EstimatedLocation.Source == LocationSource::Scene) return true;
+  if (userPose.EstimatedLocation.Source == LocationSource::None || HasCheckedGnss) return false;
+  HasCheckedGnss = !HasApplicationJustResumed();
+  const double distanceToEstimate =
+      GpsUtils::GetDistance(userPose.EstimateLocation(Point).Position, EstimatedLocation.Position);
+  const double maxFixError = MaxFixError(userPose.EstimatedLocation.Fix);
   // While tracking is lost, a fix is only better if the user cannot have walked to its position since the capture.
   if (IsTrackingLost()) {
     const double secondsSinceCapture = CurrentClock().MonotonicSeconds() - CapturePose->MeasuredAt;
-    return fixError + MAX_WALKING_SPEED * secondsSinceCapture < distanceToEstimate;
+    return maxFixError + MAX_WALKING_SPEED * secondsSinceCapture < distanceToEstimate;
   }
   // How far the captured point may be misplaced, because the direction from the user to this point may be wrong.
   // Without a heading, it may even be the opposite direction.
   const double offsetError =
       (userPose.SourceOfHeading == HeadingSource::None ? 2 : 1) * glm::distance(Point, userPose.Position);
-  return fixError + offsetError < std::max(MaxFixError(Estimate.Fix), distanceToEstimate);
+  return maxFixError + offsetError < std::max(MaxFixError(EstimatedLocation.Fix), distanceToEstimate);
 }
 
 // Updates position and heading if the user's current pose gives better values. Returns false if nothing has changed.
@@ -78,7 +80,7 @@ bool CaptureLocator::PendingCapture::ImproveEstimate(const UserPose& userPose) {
   constexpr double FULL_TURN = 360;
   const bool isBetterPosition = IsBetterPosition(userPose),
              isBetterHeading = userPose.SourceOfHeading > SourceOfHeading;
-  if (isBetterPosition) Estimate = userPose.EstimateLocation(Point);
+  if (isBetterPosition) EstimatedLocation = userPose.EstimateLocation(Point);
   if (isBetterHeading) {
     EstimatedHeading = std::fmod(Heading - userPose.HeadingOfNorth + 2 * FULL_TURN, FULL_TURN);
     SourceOfHeading = userPose.SourceOfHeading;
@@ -92,8 +94,8 @@ bool CaptureLocator::PendingCapture::ImproveEstimate(const UserPose& userPose) {
 //   may still be at the previous site.
 // - if IsWaitingForTracking: when HasCheckedGnss is true or tracking works again, because the user may have walked far.
 //   Just after the application has resumed, this case does not apply.
-bool CaptureLocator::PendingCapture::IsFinal() const {
-  const bool mayContinueWaiting = HasJustResumed() || (!HasCheckedGnss && IsTrackingLost());
+bool CaptureLocator::PendingCapture::AreCorrectionsFinished() const {
+  const bool mayContinueWaiting = HasApplicationJustResumed() || (!HasCheckedGnss && IsTrackingLost());
   return (IsWaitingForTracking && !mayContinueWaiting) ||
          CurrentClock().MonotonicSeconds() - CapturePose->MeasuredAt > MAX_CORRECTION_SECONDS ||
          (HasCheckedGnss && glm::distance(CapturePose->Position, SingletonOf<TrackingWatch>().PositionWithoutJumps()) >
@@ -101,9 +103,11 @@ bool CaptureLocator::PendingCapture::IsFinal() const {
 }
 
 // Called when tracking works again and has corrected the phone's pose. Corrects the captured point in the same way.
-void CaptureLocator::PendingCapture::ApplyTrackingCorrection(const PhonePose& wrong, const PhonePose& right) {
-  const double headingCorrection = right.Heading - wrong.Heading;
-  Point = right.Position + FromEuler({0, static_cast<float>(headingCorrection), 0}) * (Point - wrong.Position);
+void CaptureLocator::PendingCapture::ApplyTrackingCorrection(const PhonePose& wrongPose,
+                                                             const PhonePose& correctedPose) {
+  const double headingCorrection = correctedPose.Heading - wrongPose.Heading;
+  Point =
+      correctedPose.Position + FromEuler({0, static_cast<float>(headingCorrection), 0}) * (Point - wrongPose.Position);
   Heading += headingCorrection;
   SourceOfHeading = HeadingSource::None;
   IsWaitingForTracking = false;
@@ -126,40 +130,42 @@ void CaptureLocator::OnPause(bool isPaused) {
 
 void CaptureLocator::UpdateCapturePose() { *_capturePose = PhonePose::Current(); }
 
-void CaptureLocator::Locate(Listener listener) { LocatePoint(MainCamera().Position(), std::move(listener)); }
+void CaptureLocator::Locate(Listener listener) { LocateCapturedPoint(MainCamera().Position(), std::move(listener)); }
 
-void CaptureLocator::LocatePoint(const Vector3& pointInScene, Listener listener) {
+void CaptureLocator::LocateCapturedPoint(const Vector3& pointInScene, Listener listener) {
   UpdateCapturePose();
   const UserPose userPose{LocateUser()};
   const Vector3 capturedPoint = userPose.Position + pointInScene - MainCamera().Position();
   const PendingCapture capture{
-      .OnLocated = std::move(listener),
+      .EstimateListener = std::move(listener),
       .CapturePose = _capturePose,
       .Point = capturedPoint,
       .Heading = _capturePose->Heading,
       .IsWaitingForTracking = IsTrackingLost(),
-      .Estimate = userPose.EstimateLocation(capturedPoint),
+      .EstimatedLocation = userPose.EstimateLocation(capturedPoint),
       .EstimatedHeading = FindUserHeading(),
       .SourceOfHeading = userPose.SourceOfHeading,
-      .HasCheckedGnss = !HasJustResumed() && LocateForCorrection().Source == LocationSource::Gnss};
-  capture.OnLocated(capture.Estimate, capture.EstimatedHeading);
-  if (capture.IsWaitingForTracking || userPose.Estimate.Source != LocationSource::Scene)
+      .HasCheckedGnss = !HasApplicationJustResumed() && LocateUserForCorrection().Source == LocationSource::Gnss};
+  capture.EstimateListener(capture.EstimatedLocation, capture.EstimatedHeading);
+  if (capture.IsWaitingForTracking || userPose.EstimatedLocation.Source != LocationSource::Scene)
     _pendingCaptures.push_back(capture);
 }
 
 void CaptureLocator::OnEndOfFrame() {
-  const PhonePose previousPose = std::exchange(_lastFramePose, PhonePose::Current());
-  std::erase_if(_pendingCaptures, [](const PendingCapture& capture) { return capture.IsFinal(); });
+  const PhonePose previousFramePose = std::exchange(_lastFramePose, PhonePose::Current());
+  std::erase_if(_pendingCaptures, [](const PendingCapture& capture) { return capture.AreCorrectionsFinished(); });
   if (_pendingCaptures.empty()) return;
   const bool isTrackingLost = IsTrackingLost();
-  const UserPose userPose{LocateForCorrection()};
-  if (isTrackingLost && userPose.Estimate.Source != LocationSource::Gnss) return;
+  const UserPose userPose{LocateUserForCorrection()};
+  if (isTrackingLost && userPose.EstimatedLocation.Source != LocationSource::Gnss) return;
   for (PendingCapture& capture : _pendingCaptures) {
     if (isTrackingLost && !capture.IsWaitingForTracking) continue;  // the user's path since the capture is unknown
-    if (capture.IsWaitingForTracking && !isTrackingLost) capture.ApplyTrackingCorrection(previousPose, _lastFramePose);
-    if (capture.ImproveEstimate(userPose)) capture.OnLocated(capture.Estimate, capture.EstimatedHeading);
+    if (capture.IsWaitingForTracking && !isTrackingLost)
+      capture.ApplyTrackingCorrection(previousFramePose, _lastFramePose);
+    if (capture.ImproveEstimate(userPose))
+      capture.EstimateListener(capture.EstimatedLocation, capture.EstimatedHeading);
   }
-  if (userPose.Estimate.Source == LocationSource::Scene) _pendingCaptures.clear();
+  if (userPose.EstimatedLocation.Source == LocationSource::Scene) _pendingCaptures.clear();
 }
 
 }  // namespace plom

@@ -21,10 +21,10 @@ class CaptureLocator : public Component {
   using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
   // Call it before each photo, video or scan. The other methods then belong to this capture.
-  void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
+  void CreateCapturePose() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
   void Locate(Listener listener);
-  void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
+  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // the same for another point
   // Call this regularly during a video, because the limits of time and distance count from the end of the video.
   void UpdateCapturePose();
 
@@ -42,19 +42,19 @@ class CaptureLocator : public Component {
   struct UserPose;
   // A photo, video or scan whose position may still be corrected.
   struct PendingCapture {
-    Listener OnLocated;
+    Listener EstimateListener;
     std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture, or at the end of the video
     Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
     double Heading;                                // the phone's heading in the scene at the capture, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
-    LocationEstimate Estimate;                     // as last reported to the listener
+    LocationEstimate EstimatedLocation;            // as last reported to the listener
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
     bool HasCheckedGnss;  // a fix was used or rejected after GNSS had started; later fixes are ignored
     bool ImproveEstimate(const UserPose& userPose);
     bool IsBetterPosition(const UserPose& userPose);
-    bool IsFinal() const;
-    void ApplyTrackingCorrection(const PhonePose& wrong, const PhonePose& right);
+    bool AreCorrectionsFinished() const;
+    void ApplyTrackingCorrection(const PhonePose& wrongPose, const PhonePose& correctedPose);
   };
 
   std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();

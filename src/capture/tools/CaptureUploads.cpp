@@ -11,8 +11,8 @@ constexpr const char *IMAGE_CONTENT_TYPE = "image/jpg", *AUDIO_CONTENT_TYPE = "a
 }  // namespace
 
 RoutineOf<std::string> UploadPhoto(const MediaApiClient& mediaClient, std::string jpeg, const std::string& type) {
-  const std::string name = Format("CapturedImage{0}_n.jpg", CurrentClock().FrameStartedAt());
-  return mediaClient.UploadFile(name, std::move(jpeg), type, IMAGE_CONTENT_TYPE);
+  const std::string photoFileName = Format("CapturedImage{0}_n.jpg", CurrentClock().FrameStartedAt());
+  return mediaClient.UploadFile(photoFileName, std::move(jpeg), type, IMAGE_CONTENT_TYPE);
 }
 
 RoutineOf<std::string> UploadVoice(MediaApiClient mediaClient, SoundClip clip, std::string fileName, std::string type) {

@@ -8,9 +8,9 @@ void ControlPanel::OnEveryFrame() {
   const Vector2 screenSize = ScreenSize();
   const bool isPortrait = screenSize.y > screenSize.x;
   const Vector2 anchor(isPortrait ? 0.5f : 1, 0);
-  RectTransform& rect = RectOf(Object());
-  if (rect.Pivot() != anchor)
-    rect.SetAnchors(anchor, anchor)
+  RectTransform& panelRect = RectOf(Object());
+  if (panelRect.Pivot() != anchor)
+    panelRect.SetAnchors(anchor, anchor)
         .SetPivot(anchor)
         .SetAnchoredPosition({isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
 }
@@ -19,9 +19,9 @@ SceneObject& AddControlPanel(SceneObject& screen) {
   constexpr float PANEL_WIDTH = 304;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   RectOf(panel).SetSizeDelta({PANEL_WIDTH, 0});
-  auto& list = panel.Add<ListLayout>();
-  list.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
-  list.Spacing = SCREEN_SPACING;
+  auto& panelLayout = panel.Add<ListLayout>();
+  panelLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  panelLayout.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
   panel.Add<ControlPanel>();
   return panel;

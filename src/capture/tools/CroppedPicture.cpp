@@ -5,16 +5,17 @@ namespace plom {
 void CroppedPicture::OnEveryFrame() {
   auto& picture = *Object().Get<ImageGraphic>();
   const TexturePtr& texture = picture.CurrentSprite().Image;
-  const Vector2 size = RectOf(Object()).Size();
-  if (!texture || size.x <= 0 || size.y <= 0 || (texture->UniqueId() == _croppedTextureId && size == _sizeWhenCropped))
+  const Vector2 areaSize = RectOf(Object()).Size();
+  if (!texture || areaSize.x <= 0 || areaSize.y <= 0 ||
+      (texture->UniqueId() == _croppedTextureId && areaSize == _sizeWhenCropped))
     return;
   _croppedTextureId = texture->UniqueId();
-  _sizeWhenCropped = size;
-  const Vector2 scale = size / Vector2(texture->Width(), texture->Height());
+  _sizeWhenCropped = areaSize;
+  const Vector2 scale = areaSize / Vector2(texture->Width(), texture->Height());
   // The part that is cropped on each side, as a fraction of the picture.
-  const Vector2 margin = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;
+  const Vector2 croppedFraction = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;
   picture.SetPreserveAspect(false);
-  picture.SetUvRectangle({margin, 1.0f - margin});
+  picture.SetUvRectangle({croppedFraction, 1.0f - croppedFraction});
 }
 
 }  // namespace plom

@@ -5,7 +5,7 @@
 
 namespace plom {
 namespace {
-constexpr const char* TIMER_NAME = "UpdateTimerText";
+constexpr const char* TEXT_UPDATE_TIMER = "UpdateTimerText";
 }
 
 std::string FormatDuration(double seconds) {
@@ -18,7 +18,7 @@ double RecordTimer::ElapsedSeconds() const { return _startedAt ? CurrentClock().
 void RecordTimer::StartTimer() {
   _startedAt = CurrentClock().MonotonicSeconds();
   UpdateTimerText();
-  Component::StartTimer(TIMER_NAME, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
+  Component::StartTimer(TEXT_UPDATE_TIMER, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
 }
 
 void RecordTimer::UpdateTimerText() {
@@ -28,7 +28,7 @@ void RecordTimer::UpdateTimerText() {
 
 void RecordTimer::StopTimer() {
   _startedAt.reset();
-  CancelTimer(TIMER_NAME);
+  CancelTimer(TEXT_UPDATE_TIMER);
   TimerTextUpdated.Invoke(RESET_TIMER_TEXT);
 }
 

@@ -11,8 +11,8 @@ namespace plom {
 void SceneVideoRecorder::Start(const VideoFormat& format) {
   Discard();
   if (!HasFreeSpace()) throw std::runtime_error("There is not enough free space for a video.");
-  const std::string name = FormatTime(CurrentClock().UtcNow(), "'film_'yyyy-MM-dd_HH-mm-ss-fff'.mp4'");
-  const std::filesystem::path file = CurrentPhone().System->DataFolder() / name;
+  const std::string fileName = FormatTime(CurrentClock().UtcNow(), "'film_'yyyy-MM-dd_HH-mm-ss-fff'.mp4'");
+  const std::filesystem::path file = CurrentPhone().System->DataFolder() / fileName;
   CurrentPhone().VideoRecorder->Start(file, format);
   _videoFile = file;
   _videoFormat = format;
@@ -30,7 +30,7 @@ bool SceneVideoRecorder::HasFreeSpace() const {
 }
 
 Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
-  const auto drawingToken = DrawEveryFrame();  // draws each frame, so that the camera image is up to date
+  const auto continuousDrawingToken = DrawEveryFrame();  // draws each frame, so that the camera image is up to date
   while (recorder->_recordingFailure.empty() && recorder->HasFreeSpace()) {
     co_yield EndOfFrame{};
     recorder->AddFrame();
@@ -45,12 +45,12 @@ void SceneVideoRecorder::AddFrame() {
   _dueFrameCount = dueFrameCount;
   try {
     if (Camera* camera = Camera::Main()) {
-      const auto originalTarget = std::exchange(camera->TargetTexture, _frameTexture);
+      const auto originalTargetTexture = std::exchange(camera->TargetTexture, _frameTexture);
       camera->DrawNow();
-      camera->TargetTexture = originalTarget;
+      camera->TargetTexture = originalTargetTexture;
     }
-    const Image& picture = _frameTexture->Pixels();
-    CurrentPhone().VideoRecorder->AddFrame({picture.Width, picture.Height, picture.Rgba}, recordedSeconds);
+    const Image& frameImage = _frameTexture->Pixels();
+    CurrentPhone().VideoRecorder->AddFrame({frameImage.Width, frameImage.Height, frameImage.Rgba}, recordedSeconds);
   } catch (const std::exception& error) {
     _recordingFailure = error.what();
   }

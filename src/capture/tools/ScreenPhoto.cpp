@@ -8,10 +8,10 @@ namespace plom {
 
 RoutineOf<Image> CaptureScreenshot() {
   auto* notifications = FindComponent<NotificationManager>();
-  std::shared_ptr<void> hidingToken = notifications ? notifications->ShowOnlyPersistentWarnings() : nullptr;
+  std::shared_ptr<void> hiddenMessagesToken = notifications ? notifications->ShowOnlyPersistentWarnings() : nullptr;
   RoutineOf<Image> screenshot = TakeScreenshot();
   co_yield screenshot;
-  hidingToken = nullptr;
+  hiddenMessagesToken = nullptr;
   co_yield std::any_cast<const Image&>(screenshot.LastValue());
 }
 

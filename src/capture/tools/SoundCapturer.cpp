@@ -27,7 +27,7 @@ std::uint32_t ReadInteger(std::string_view bytes, std::size_t position, int byte
   return number;
 }
 
-[[noreturn]] void ThrowUnreadable() {
+[[noreturn]] void ThrowUnreadableWav() {
   throw std::runtime_error("The voice message is not a WAV file with 16-bit samples.");
 }
 
@@ -60,7 +60,7 @@ std::optional<std::filesystem::path> SoundCapturer::StopRecording(std::filesyste
 
 std::string EncodeWav(const SoundClip& clip) {
   constexpr std::uint32_t HEADER_BYTES_AFTER_SIZE = 36, FORMAT_CHUNK_BYTES = 16;
-  const auto channels = static_cast<std::uint32_t>(clip.Channels),
+  const auto channelCount = static_cast<std::uint32_t>(clip.Channels),
              samplesPerSecond = static_cast<std::uint32_t>(clip.SamplesPerSecond);
   const auto dataSize = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
   std::string bytes;
@@ -70,10 +70,10 @@ std::string EncodeWav(const SoundClip& clip) {
   bytes += "WAVEfmt ";
   AppendInteger(bytes, FORMAT_CHUNK_BYTES, 4);
   AppendInteger(bytes, PCM_FORMAT, 2);
-  AppendInteger(bytes, channels, 2);
+  AppendInteger(bytes, channelCount, 2);
   AppendInteger(bytes, samplesPerSecond, 4);
-  AppendInteger(bytes, samplesPerSecond * channels * SAMPLE_BYTES, 4);
-  AppendInteger(bytes, channels * SAMPLE_BYTES, 2);
+  AppendInteger(bytes, samplesPerSecond * channelCount * SAMPLE_BYTES, 4);
+  AppendInteger(bytes, channelCount * SAMPLE_BYTES, 2);
   AppendInteger(bytes, 8 * SAMPLE_BYTES, 2);
   bytes += "data";
   AppendInteger(bytes, dataSize, 4);
@@ -88,7 +88,7 @@ std::string EncodeWav(const SoundClip& clip) {
 SoundClip DecodeWav(std::string_view bytes) {
   constexpr std::size_t CHUNK_HEADER_SIZE = 8, FIRST_CHUNK_POSITION = 12;
   if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK_POSITION || bytes.substr(8, 4) != "WAVE")
-    ThrowUnreadable();
+    ThrowUnreadableWav();
   SoundClip clip{.Channels = 0, .Samples = {}};
   for (std::size_t chunkPosition = FIRST_CHUNK_POSITION; chunkPosition + CHUNK_HEADER_SIZE <= bytes.size();) {
     const std::string_view chunkName = bytes.substr(chunkPosition, 4);
@@ -99,11 +99,11 @@ SoundClip DecodeWav(std::string_view bytes) {
       constexpr std::size_t FORMAT_POSITION = 0, CHANNELS_POSITION = 2, RATE_POSITION = 4, BITS_POSITION = 14;
       if (chunk.size() < BITS_POSITION + 2 || ReadInteger(chunk, FORMAT_POSITION, 2) != PCM_FORMAT ||
           ReadInteger(chunk, BITS_POSITION, 2) != 8 * SAMPLE_BYTES)
-        ThrowUnreadable();
+        ThrowUnreadableWav();
       clip.Channels = static_cast<int>(ReadInteger(chunk, CHANNELS_POSITION, 2));
       clip.SamplesPerSecond = static_cast<int>(ReadInteger(chunk, RATE_POSITION, 4));
     } else if (chunkName == "data") {
-      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadable();
+      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadableWav();
       clip.Samples.resize(chunk.size() / SAMPLE_BYTES);
       for (std::size_t i = 0; i < clip.Samples.size(); ++i)
         clip.Samples[i] =
@@ -113,7 +113,7 @@ SoundClip DecodeWav(std::string_view bytes) {
     }
     chunkPosition += CHUNK_HEADER_SIZE + chunkSize + chunkSize % 2;
   }
-  ThrowUnreadable();
+  ThrowUnreadableWav();
 }
 
 }  // namespace plom

@@ -13,12 +13,12 @@ namespace plom {
 
 void VoiceRecordController::CheckVoicePermissions() {
   StartRoutine(PermissionsManager().RequestPermission(MobilePermissions::VOICE_RECORD,
-                                                      [controller = Ref(this)](const std::string&, bool isGranted) {
-                                                        if (!controller) return;
+                                                      [voiceRecorder = Ref(this)](const std::string&, bool isGranted) {
+                                                        if (!voiceRecorder) return;
                                                         if (!isGranted)
-                                                          return controller->CancelationRequested.Invoke();
-                                                        controller->CreateRecordingView();
-                                                        controller->StartRecording();
+                                                          return voiceRecorder->CancelationRequested.Invoke();
+                                                        voiceRecorder->CreateRecordingView();
+                                                        voiceRecorder->StartRecording();
                                                       }));
 }
 
@@ -42,7 +42,7 @@ void VoiceRecordController::RemoveVoiceRecord() {
 
 void VoiceRecordController::StartRecording() {
   RemoveVoiceRecord();
-  if (_soundCapturer.StartRecording()) return Timer->StartTimer();
+  if (_soundCapturer.StartRecording()) return RecordingTimer->StartTimer();
   if (auto* notifications = FindComponent<INotificationManager>())
     notifications->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));
   StopAudioRecording.Invoke();
@@ -50,7 +50,7 @@ void VoiceRecordController::StartRecording() {
 
 void VoiceRecordController::StopRecording() {
   if (!IsRecording()) return;
-  Timer->StopTimer();
+  RecordingTimer->StopTimer();
   RecordedAudioClip = _soundCapturer.StopRecordingWithoutSave();
   ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameStartedAt());
   StopAudioRecording.Invoke();
@@ -58,8 +58,9 @@ void VoiceRecordController::StopRecording() {
 
 void VoiceRecordController::OnEveryFrame() {
   if (!IsRecording()) return;
-  const double seconds = Timer->ElapsedSeconds(), maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
-  if (StopsAtMaxLength ? seconds >= maxSeconds : seconds > maxSeconds) StopRecording();
+  const double recordedSeconds = RecordingTimer->ElapsedSeconds(),
+               maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
+  if (StopsAtMaxLength ? recordedSeconds >= maxSeconds : recordedSeconds > maxSeconds) StopRecording();
 }
 
 // Stops recording when the user leaves the application, because it cannot use the microphone in the background.
@@ -76,29 +77,29 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   constexpr float DOT_SIZE = 14;
   SceneObject& recorderObject = AddRectangle(screen, "VoiceRecorder");
   RectOf(recorderObject).FillParent();
-  auto& controller = recorderObject.Add<VoiceRecordController>();
-  controller.Timer = &recorderObject.Add<RecordTimer>();
+  auto& voiceRecorder = recorderObject.Add<VoiceRecordController>();
+  voiceRecorder.RecordingTimer = &recorderObject.Add<RecordTimer>();
 
-  SceneObject& panel = AddControlPanel(recorderObject);
+  SceneObject& recordingPanel = AddControlPanel(recorderObject);
 
-  TextFormat format = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
-  format.Size = 34;
-  auto& timeText = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
-  auto& dot = AddImage(timeText.Object(), "Recording", DANGER_COLOUR);
-  dot.SetSprite(DiscSprite());
-  RectOf(dot.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
-  controller.Timer->TimerTextUpdated.AddListener(&timeText,
-                                                 [&timeText](const std::string& text) { timeText.SetText(text); });
-  AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
+  TextFormat timeFormat = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
+  timeFormat.Size = 34;
+  auto& timeText = AddText(recordingPanel, "Time", RecordTimer::RESET_TIMER_TEXT, timeFormat);
+  auto& recordingDot = AddImage(timeText.Object(), "Recording", DANGER_COLOUR);
+  recordingDot.SetSprite(DiscSprite());
+  RectOf(recordingDot.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
+  voiceRecorder.RecordingTimer->TimerTextUpdated.AddListener(
+      &timeText, [&timeText](const std::string& text) { timeText.SetText(text); });
+  AddText(recordingPanel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 
-  SceneObject& row = AddButtonRow(panel);
-  controller.CancelButton =
-      &AddActionButton(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  controller.StopButton = &AddActionButton(row, "Stop", Localise("Labels/tag_stop_recording_label"));
-  controller.RecordingView = &panel;
-  panel.SetActive(false);
-  return controller;
+  SceneObject& buttonRow = AddButtonRow(recordingPanel);
+  voiceRecorder.CancelButton =
+      &AddActionButton(buttonRow, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  voiceRecorder.StopButton = &AddActionButton(buttonRow, "Stop", Localise("Labels/tag_stop_recording_label"));
+  voiceRecorder.RecordingView = &recordingPanel;
+  recordingPanel.SetActive(false);
+  return voiceRecorder;
 }
 
 }  // namespace plom

@@ -23,7 +23,7 @@ class VoiceRecordController : public Component {
 
   // The panel that is visible while recording. The screen around the recorder handles the panel's buttons.
   Ref<SceneObject> RecordingView;
-  Ref<RecordTimer> Timer;
+  Ref<RecordTimer> RecordingTimer;
   Ref<Button> StopButton, CancelButton;
 
   void CheckVoicePermissions();  // requests the permission, and starts recording if granted

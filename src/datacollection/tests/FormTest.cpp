@@ -32,19 +32,20 @@ TEST(FieldTypeTest, ConvertsAndChecksNumbers) {
                {"double", "1.234,567.8", "1.234,567.8", false, false},
                {"single", "1e39", "1e39", false, false},
                {"string", "a, b", "a, b", true, true}};
-  for (const auto& [type, enteredText, storedText, isValid, isWithinRange] : cases) {
-    const auto fieldType = FieldTypeComparer::GetFieldValueType(type);
-    const std::string value = FieldTypeComparer::ToStoredFormat(enteredText, fieldType);
-    EXPECT_EQ(value, storedText);
-    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << enteredText;
-    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isWithinRange)
-        << type << " " << enteredText;
+  for (const auto& [typeName, enteredText, storedText, isValid, isWithinRange] : cases) {
+    const auto fieldType = FieldTypeComparer::GetFieldValueType(typeName);
+    const std::string storedValue = FieldTypeComparer::ToStoredFormat(enteredText, fieldType);
+    EXPECT_EQ(storedValue, storedText);
+    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(storedValue, fieldType), isValid)
+        << typeName << " " << enteredText;
+    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(storedValue, "0", "10", fieldType), isWithinRange)
+        << typeName << " " << enteredText;
   }
 }
 
 TEST(CaptionTest, MatchesAttributesByOrderOrKey) {
-  const JsonMap<AttributeInfoViewModel> infos{{"OWN_NM", {}}, {"Inspected", {}}, {"Remarks", {}}};
-  const AttributeValues values{{"OWN_NM", "City"}, {"Inspected", "May"}, {"Remarks", "Dry"}};
+  const JsonMap<AttributeInfoViewModel> attributeInfos{{"OWN_NM", {}}, {"Inspected", {}}, {"Remarks", {}}};
+  const AttributeValues attributeValues{{"OWN_NM", "City"}, {"Inspected", "May"}, {"Remarks", "Dry"}};
   const std::pair<std::vector<KeyValue>, std::string> cases[] = {
       {{{"Pipe owner", "City"}, {"Inspected", "May"}, {"Notes", "Dry"}},
        "Pipe owner: OWN_NM=City, Inspected: Inspected=May, Notes: Remarks=Dry"},
@@ -53,14 +54,14 @@ TEST(CaptionTest, MatchesAttributesByOrderOrKey) {
       {{{"Inspected", "May"}, {"Remarks", "Dry"}},
        "OWN_NM: OWN_NM=City, Inspected: Inspected=May, Remarks: Remarks=Dry"},
       {{}, ""}};
-  for (const auto& [captions, expected] : cases) {
+  for (const auto& [captions, expectedFields] : cases) {
     PlacemarkFullDataViewModel placemark;
     placemark.DescriptionData = captions;
-    placemark.DynamicProperties = values;
+    placemark.DynamicProperties = attributeValues;
     std::vector<std::string> fields;
-    for (const AttributeFieldViewModel& field : DataCollectionUtils::GetAttributeFields(placemark, infos))
+    for (const AttributeFieldViewModel& field : DataCollectionUtils::GetAttributeFields(placemark, attributeInfos))
       fields.push_back(field.Name + ": " + field.Alias + "=" + *field.InitialValue);
-    EXPECT_EQ(Join(fields, ", "), expected);
+    EXPECT_EQ(Join(fields, ", "), expectedFields);
   }
 }
 
@@ -78,15 +79,17 @@ class FormTest : public PlomTest {
   }
 
   void AddAttribute(const char* key, const char* type, std::optional<std::string> value,
-                    AttributeInfoViewModel info = {}) {
-    info.FieldType = type;
-    info.IsDisplayable = true;
-    AttributeInfos.emplace_back(key, info);
+                    AttributeInfoViewModel attributeInfo = {}) {
+    attributeInfo.FieldType = type;
+    attributeInfo.IsDisplayable = true;
+    AttributeInfos.emplace_back(key, attributeInfo);
     Record.DescriptionData.push_back({std::string("The ") + key, value});
     Record.DynamicProperties.emplace_back(key, value);
   }
-  Button& OpenButton(const char* key) const { return *Form->FieldsContainer->FindChild(key)->GetInChildren<Button>(); }
-  InputField& Input(const char* key) const {
+  Button& FindOpenButton(const char* key) const {
+    return *Form->FieldsContainer->FindChild(key)->GetInChildren<Button>();
+  }
+  InputField& FindInputField(const char* key) const {
     return *Form->FieldsContainer->FindChild(key)->GetInChildren<InputField>();
   }
   std::string FormatChanges() const {
@@ -122,16 +125,16 @@ TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
   std::vector<bool> validationResults;
   Form->ValidateFieldsContentEvent.AddListener(&*RoutineHost,
                                                [&](bool isValid) { validationResults.push_back(isValid); });
-  OpenButton("material").Click();
+  FindOpenButton("material").Click();
   Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
-  Input("number").Focus();
-  Input("number").SetText("2,5");
-  Input("number").Unfocus();
+  FindInputField("number").Focus();
+  FindInputField("number").SetText("2,5");
+  FindInputField("number").Unfocus();
   EXPECT_EQ(FormatChanges(), "The material=PVC/2 The number=2.5/2.5");
-  OpenButton("date").Click();
+  FindOpenButton("date").Click();
   Form->DatePicker->Cancel();
   EXPECT_EQ(FormatChanges(), "The material=PVC/2 The number=2.5/2.5");
-  OpenButton("date").Click();
+  FindOpenButton("date").Click();
   Form->DatePicker->DatePicked.Invoke(std::chrono::year(2021) / 3 / 5);
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
@@ -144,12 +147,12 @@ TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
   Form->ShowTemplateDataFields(Record, AttributeInfos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   EXPECT_EQ(Form->FirstInvalidCaption(), "The serial");
-  EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
-  Input("serial").SetText("A1");
-  Input("size").SetText("10");
+  EXPECT_EQ(FindInputField("size").Placeholder->Text(), "0 - 10");
+  FindInputField("serial").SetText("A1");
+  FindInputField("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
   EXPECT_EQ(Form->FirstInvalidCaption(), "The size");
-  Input("size").SetText("9");
+  FindInputField("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
   EXPECT_EQ(Form->FirstInvalidCaption(), "");
 }
@@ -160,9 +163,9 @@ TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
   AddAttribute("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, AttributeInfos, true);
   EXPECT_TRUE(Form->IsValidateFieldsContent());
-  Input("size").SetText("11");
+  FindInputField("size").SetText("11");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  Input("size").SetText("10");
+  FindInputField("size").SetText("10");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
 }
 
@@ -191,12 +194,12 @@ TEST_F(FormTest, EnlargesFieldForLongValue) {
                {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", longValue}}});
   Form->ShowTemplateDataFields(Record, AttributeInfos, false);
   Rig.RunFrames(2);
-  const RectTransform& field = RectOf(OpenButton("material").Object());
-  EXPECT_EQ(field.Size().y, TOUCH_TARGET_SIZE);
-  OpenButton("material").Click();
+  const RectTransform& valueField = RectOf(FindOpenButton("material").Object());
+  EXPECT_EQ(valueField.Size().y, TOUCH_TARGET_SIZE);
+  FindOpenButton("material").Click();
   Form->DropDownWindow->OnValueChanged.Invoke("2");
   LayOutNow(*Form->FieldsContainer);
-  EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
+  EXPECT_GT(valueField.Size().y, valueField.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
 }
 
 TEST_F(FormTest, RejectsFormWithUnknownFieldType) {

@@ -52,17 +52,17 @@ class NoteTest : public OrganisationTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     camera->SetEuler({0, 90, 0});
-    SceneObject& scene = RoutineHost->Object();
-    scene.Add<DisplayOrientation>();
-    scene.Add<TrackingWatch>();
-    Notifications = &scene.Add<TestNotificationManager>();
-    auto& location = scene.Add<UserLocationManager>();
-    location.Init(&scene.Add<TestRoot>());
-    location.UpdateOriginLocation({51.5, -0.125, 46});
+    SceneObject& hostObject = RoutineHost->Object();
+    hostObject.Add<DisplayOrientation>();
+    hostObject.Add<TrackingWatch>();
+    Notifications = &hostObject.Add<TestNotificationManager>();
+    auto& locationManager = hostObject.Add<UserLocationManager>();
+    locationManager.Init(&hostObject.Add<TestRoot>());
+    locationManager.UpdateOriginLocation({51.5, -0.125, 46});
     Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
-    OpenNote();
+    OpenNoteScreen();
   }
-  void OpenNote() {
+  void OpenNoteScreen() {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
     Note->ReportingFinished.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
     Note->Init(&RoutineHost->Object().GetOrAdd<Cursor>());
@@ -95,11 +95,11 @@ class NoteTest : public OrganisationTest {
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   }
-  void Retake(bool isVideo) {
+  void RequestRetake(bool isVideo) {
     isVideo ? Note->RetakeVideoRequested() : Note->RetakePhotoRequested();
     ASSERT_TRUE(WaitForState(CapturingPhoto));
   }
-  void FailToStartVideo() {
+  void StartVideoWithError() {
     CurrentPhone().VideoRecorder = std::make_shared<FailingRecorder>();
     Note->RecordVideoButtonPressed();
     Wait(0.5);
@@ -112,7 +112,7 @@ class NoteTest : public OrganisationTest {
     camera.SetEuler({0, heading, 0});
     Rig.RunFrames(2);
   }
-  void RecordVoice(double seconds) {
+  void StartVoiceRecording(double seconds) {
     Note->RecordButtonPressed();
     ASSERT_TRUE(Rig.RunUntil([&] { return Note->RecordScreen->IsRecording(); }, 5));
     Wait(seconds);
@@ -130,14 +130,14 @@ class NoteTest : public OrganisationTest {
   }
   // Returns the uploaded files and the notes that the server has accepted, the oldest first. A note is its JSON text.
   std::vector<std::string> ReceivedFilesAndNotes() const {
-    std::vector<std::string> received;
+    std::vector<std::string> filesAndNotes;
     for (const DemoServer::Request& request : Server.Requests()) {
       if (request.Status != 200) continue;
       if (request.Target.starts_with("/api/media/"))
-        received.push_back(request.Target.substr(11, request.Target.find('?') - 11) + " " + request.Body);
-      if (request.Target.find("/api/reports") == 0) received.push_back(request.Body);
+        filesAndNotes.push_back(request.Target.substr(11, request.Target.find('?') - 11) + " " + request.Body);
+      if (request.Target.find("/api/reports") == 0) filesAndNotes.push_back(request.Body);
     }
-    return received;
+    return filesAndNotes;
   }
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
@@ -154,33 +154,35 @@ TEST_F(NoteTest, SendsPhotoCommentVoiceMessageAndLink) {
   TakePhoto();  // replaces the first photo
   EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
   Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
-  RecordVoice(2.5);
+  StartVoiceRecording(2.5);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->LinkReportButtonClicked();
   ASSERT_TRUE(WaitForState(LinkingReport));
-  const auto valve = std::make_shared<PlacemarkBaseDataViewModel>();
-  valve->Id = "valve-7";
-  valve->DataSourceSlug = "water";
-  Note->ObjectSelected(valve);
+  const auto valvePlacemark = std::make_shared<PlacemarkBaseDataViewModel>();
+  valvePlacemark->Id = "valve-7";
+  valvePlacemark->DataSourceSlug = "water";
+  Note->ObjectSelected(valvePlacemark);
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitUntilClosed());
 
-  const std::vector<std::string> received = ReceivedFilesAndNotes();
-  ASSERT_EQ(received.size(), 3u);
-  EXPECT_THAT(received[0], HasSubstr("ReportsImage"));
-  EXPECT_THAT(received[0], HasSubstr("_n.jpg"));
-  EXPECT_THAT(received[1], HasSubstr("NotesAudio"));
-  EXPECT_THAT(received[1], HasSubstr("audio/vnd.wave"));
-  const JsonDocument sentNote(received[2]);
-  const auto fieldText = [&](const char* name) { return std::string(sentNote.Root().RequiredMember(name).AsText()); };
-  EXPECT_EQ(fieldText("Latitude"), "51.5");
-  EXPECT_EQ(fieldText("TextMessage"), "Leak at the joint");
-  EXPECT_EQ(fieldText("ObjectId"), "valve-7");
-  EXPECT_EQ(fieldText("VideoRecord"), "");
-  EXPECT_THAT(fieldText("Screenshot"), HasSubstr("/files/"));
-  EXPECT_THAT(fieldText("AudioMessage"), HasSubstr("CapturedSound"));
+  const std::vector<std::string> filesAndNotes = ReceivedFilesAndNotes();
+  ASSERT_EQ(filesAndNotes.size(), 3u);
+  EXPECT_THAT(filesAndNotes[0], HasSubstr("ReportsImage"));
+  EXPECT_THAT(filesAndNotes[0], HasSubstr("_n.jpg"));
+  EXPECT_THAT(filesAndNotes[1], HasSubstr("NotesAudio"));
+  EXPECT_THAT(filesAndNotes[1], HasSubstr("audio/vnd.wave"));
+  const JsonDocument sentNote(filesAndNotes[2]);
+  const auto noteFieldText = [&](const char* name) {
+    return std::string(sentNote.Root().RequiredMember(name).AsText());
+  };
+  EXPECT_EQ(noteFieldText("Latitude"), "51.5");
+  EXPECT_EQ(noteFieldText("TextMessage"), "Leak at the joint");
+  EXPECT_EQ(noteFieldText("ObjectId"), "valve-7");
+  EXPECT_EQ(noteFieldText("VideoRecord"), "");
+  EXPECT_THAT(noteFieldText("Screenshot"), HasSubstr("/files/"));
+  EXPECT_THAT(noteFieldText("AudioMessage"), HasSubstr("CapturedSound"));
   EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 90, 0.01);
   EXPECT_THAT(Notifications->Texts, ElementsAre("The note was sent."));
   EXPECT_FALSE(Loader->IsShown());
@@ -188,7 +190,7 @@ TEST_F(NoteTest, SendsPhotoCommentVoiceMessageAndLink) {
 
 TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
   for (const bool isVideo : {false, true}) {
-    if (!Note) OpenNote();
+    if (!Note) OpenNoteScreen();
     WalkAndTurn(12, 30);
     if (isVideo) {
       StartVideo(0.4);
@@ -212,10 +214,10 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
   int sentNoteCount = 0;
   const struct {
     const char* Description;
-    std::function<void()> Event;  // happens while the user takes a new photo or video
+    std::function<void()> EventDuringRetake;  // happens while the user takes a new photo or video
   } cases[]{{"no event", [] {}},
             {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
-            {"a video cannot start", [&] { FailToStartVideo(); }},
+            {"a video cannot start", [&] { StartVideoWithError(); }},
             {"a video cannot be finished", [&] {
                Phone.VideoRecorder->Failure = "The disk is full.";
                StartVideo(0.4);
@@ -227,16 +229,16 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
                Phone.VideoRecorder->Failure.clear();
              }}};
   for (const bool isVideo : {false, true})
-    for (const auto& [description, event] : cases) {
+    for (const auto& [description, eventDuringRetake] : cases) {
       SCOPED_TRACE(Format("{0} {1}", isVideo, description));
-      if (!Note) OpenNote();
+      if (!Note) OpenNoteScreen();
       WalkAndTurn(12, 30);
       TakePhotoOrVideo(isVideo);
       Rig.RunFrames(2);
       const bool wasOrientationLocked = Phone.Screen->IsOrientationLocked;
-      Retake(isVideo);
+      RequestRetake(isVideo);
       WalkAndTurn(20, 90);
-      event();
+      eventDuringRetake();
       Note->CancelButtonPressed();
       ASSERT_TRUE(WaitForState(ReportEditing));
       EXPECT_TRUE((isVideo ? Note->VideoPreviewPanel : Note->PhotoPreviewPanel)->IsActive());
@@ -244,13 +246,13 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
       Note->SubmitButtonPressed();
       ASSERT_TRUE(WaitUntilClosed());
       const JsonDocument sentNote(ReceivedFilesAndNotes().back());
-      const auto fieldText = [&](const char* name) {
+      const auto noteFieldText = [&](const char* name) {
         return std::string(sentNote.Root().RequiredMember(name).AsText());
       };
       ++sentNoteCount;
-      EXPECT_EQ(fieldText("Screenshot").empty(), isVideo);
-      EXPECT_EQ(fieldText("VideoRecord").empty(), !isVideo);
-      EXPECT_NEAR((ParseDouble(fieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
+      EXPECT_EQ(noteFieldText("Screenshot").empty(), isVideo);
+      EXPECT_EQ(noteFieldText("VideoRecord").empty(), !isVideo);
+      EXPECT_NEAR((ParseDouble(noteFieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
       EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01);
       EXPECT_EQ(VideoFileCount(), 0u);
     }
@@ -258,13 +260,13 @@ TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
 
 // After unlocking, the scene may still be at the previous site for some seconds. Notes then need the GNSS position.
 TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
-  SceneObject& scene = RoutineHost->Object();
-  scene.Add<PhoneLocator>();
-  auto& receiver = scene.Add<TestReceiver>();
-  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
+  SceneObject& hostObject = RoutineHost->Object();
+  hostObject.Add<PhoneLocator>();
+  auto& gnssReceiver = hostObject.Add<TestReceiver>();
+  auto& accuracyManager = hostObject.Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
-  const auto fixAt = [](double north) {
+  const auto createFixAt = [](double north) {
     GnssMetaInfo fixInformation;
     fixInformation.IsValid = north != NO_FIX;
     fixInformation.HorizontalAccuracy = 4;
@@ -273,63 +275,63 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   const struct {
     const char* Description;
     bool IsSceneUncertain;
-    double FixNorthAtPhoto, FixNorthAtSending;
-    bool HasNewOrigin;
-    double ExpectedNorth;
+    double GnssNorthAtPhoto, GnssNorthAtSending;
+    bool IsTrackingOriginChanged;
+    double ExpectedMetresNorth;
   } cases[]{{"the scene is reliable", false, 250, 250, false, 0},
             {"GNSS has a fix at the photo", true, 250, 400, false, 250},
             {"GNSS has a fix only later", true, NO_FIX, 250, false, 240},
             {"GNSS has a fix only after a drive", true, NO_FIX, 250, true, 0}};
-  for (const auto& [description, isSceneUncertain, fixNorthAtPhoto, fixNorthAtSending, hasNewOrigin, expectedNorth] :
-       cases) {
-    if (!Note) OpenNote();
+  for (const auto& [description, isSceneUncertain, gnssNorthAtPhoto, gnssNorthAtSending, isTrackingOriginChanged,
+                    expectedMetresNorth] : cases) {
+    if (!Note) OpenNoteScreen();
     Camera::Main()->Object().SetPosition({0, 0, 0});
     accuracyManager.MarkSceneReliable();
     if (isSceneUncertain) accuracyManager.MarkPositionUncertain();
-    receiver.Fix = fixAt(fixNorthAtPhoto);
+    gnssReceiver.Fix = createFixAt(gnssNorthAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // the user walks on while typing
-    if (hasNewOrigin) CurrentPhone().Ar->OriginChanged.Invoke();
-    receiver.Fix = fixAt(fixNorthAtSending);
+    if (isTrackingOriginChanged) CurrentPhone().Ar->OriginChanged.Invoke();
+    gnssReceiver.Fix = createFixAt(gnssNorthAtSending);
     Wait(15);  // waits until GNSS has started
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
     const JsonDocument sentNote(ReceivedFilesAndNotes().back());
     const double latitude = ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value();
-    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedNorth, 0.1) << description;
+    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedMetresNorth, 0.1) << description;
   }
 }
 
 // When the photo is taken, the fix is inaccurate (60 m), the compass does not work, and the scene's heading is wrong by
 // 40 degrees. Better values arrive before the note is sent.
 TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
-  SceneObject& scene = RoutineHost->Object();
-  scene.Add<PhoneLocator>();
-  auto& receiver = scene.Add<TestReceiver>();
-  auto& compass = scene.Add<TestCompass>();
-  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
+  SceneObject& hostObject = RoutineHost->Object();
+  hostObject.Add<PhoneLocator>();
+  auto& gnssReceiver = hostObject.Add<TestReceiver>();
+  auto& compass = hostObject.Add<TestCompass>();
+  auto& accuracyManager = hostObject.Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250;
-  const auto setFix = [&](double north, double accuracy) {
-    receiver.Fix =
+  const auto setGnssFix = [&](double north, double accuracy) {
+    gnssReceiver.Fix =
         GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = accuracy});
   };
   for (const bool isSceneReliable : {false, true}) {
-    if (!Note) OpenNote();
+    if (!Note) OpenNoteScreen();
     accuracyManager.MarkSceneReliable();
     accuracyManager.MarkSceneUncertain();
     compass.IsRunning = false;
-    setFix(545, 60);
+    setGnssFix(545, 60);
     Camera::Main()->Object().SetEuler({0, 30, 0});
     TakePhoto();
     Camera::Main()->Object().SetEuler({0, 200, 0});  // the user turns after the photo
-    Retake(false);
-    FailToStartVideo();
+    RequestRetake(false);
+    StartVideoWithError();
     Note->CancelButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
     compass.IsRunning = true;
     compass.Heading = 240;
-    setFix(500, 4);
+    setGnssFix(500, 4);
     Wait(15);
     if (isSceneReliable) accuracyManager.MarkSceneReliable();
     Wait(0.3);
@@ -343,26 +345,26 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
 }
 
 TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
-  const float maxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
-  const std::vector<std::pair<const char*, std::function<void()>>> waysToStop{
+  const float originalMaxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
+  const std::vector<std::pair<const char*, std::function<void()>>> stopCauses{
       {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
       {"pause", [&] { Note->OnPause(true); }},
       {"maximum length", [&] { Rig.Wait(1); }}};
-  for (const auto& [wayToStop, stopVideo] : waysToStop) {
-    const bool isStoppedAtMaxLength = wayToStop == std::string("maximum length");
+  for (const auto& [stopCause, stopVideo] : stopCauses) {
+    const bool isStoppedAtMaxLength = stopCause == std::string("maximum length");
     StartVideo(0.4);
     stopVideo();
-    ASSERT_TRUE(WaitForState(ReportEditing)) << wayToStop;
-    EXPECT_NEAR(Phone.VideoRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << wayToStop;
+    ASSERT_TRUE(WaitForState(ReportEditing)) << stopCause;
+    EXPECT_NEAR(Phone.VideoRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << stopCause;
     EXPECT_EQ(Phone.VideoRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isStoppedAtMaxLength ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
-    EXPECT_EQ(VideoFileCount(), 1u) << wayToStop;
-    Retake(true);
-    EXPECT_EQ(VideoFileCount(), 1u) << wayToStop;  // the old video is kept until the new one is complete
+    EXPECT_EQ(VideoFileCount(), 1u) << stopCause;
+    RequestRetake(true);
+    EXPECT_EQ(VideoFileCount(), 1u) << stopCause;  // the old video is kept until the new one is complete
   }
-  AppSettings::Instance().VideoRecordingMaxLength = maxLength;
+  AppSettings::Instance().VideoRecordingMaxLength = originalMaxLength;
 }
 
 TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
@@ -371,7 +373,7 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   StartVideo(0.2);
   Note->StopVideoRecordingButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
-  Retake(true);
+  RequestRetake(true);
   Note->CancelButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
@@ -401,9 +403,9 @@ TEST_F(NoteTest, DeletesDiscardedVideoWhenFinished) {
       Note->DismissChangesButtonPressed();
       ClickDialogButton("DISCARD");
       ASSERT_TRUE(WaitUntilClosed());
-      OpenNote();
+      OpenNoteScreen();
     } else {
-      Retake(true);
+      RequestRetake(true);
       TakePhoto();
     }
     recorder->FinishNow();
@@ -441,37 +443,37 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
   StartVideo(0.2);
   Note->StopVideoRecordingButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->CommentScreen->TextNoteInputField->SetText("Leak");
-  for (const char* path : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
+  for (const char* failingPath : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
     Notifications->Texts.clear();
-    Server.AddFault({.Path = path, .Status = 500});
+    Server.AddFault({.Path = failingPath, .Status = 500});
     Note->SubmitButtonPressed();
-    ASSERT_TRUE(WaitForState(SendingNote)) << path;
-    ASSERT_TRUE(WaitForState(ReportEditing, 30)) << path;
-    EXPECT_EQ(Notifications->Texts.size(), 1u) << path;
-    EXPECT_FALSE(Loader->IsShown()) << path;
+    ASSERT_TRUE(WaitForState(SendingNote)) << failingPath;
+    ASSERT_TRUE(WaitForState(ReportEditing, 30)) << failingPath;
+    EXPECT_EQ(Notifications->Texts.size(), 1u) << failingPath;
+    EXPECT_FALSE(Loader->IsShown()) << failingPath;
     Server.ClearFaults();
   }
   EXPECT_EQ(ReceivedFilesAndNotes().size(), 2u);
-  RecordVoice(1);  // the next attempt must upload this new message, but not the video again
+  StartVoiceRecording(1);  // the next attempt must upload this new message, but not the video again
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitUntilClosed());
-  const auto received = ReceivedFilesAndNotes();
-  ASSERT_EQ(received.size(), 4u);
-  EXPECT_THAT(received[2], HasSubstr("NotesAudio"));
-  EXPECT_THAT(received[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
+  const auto filesAndNotes = ReceivedFilesAndNotes();
+  ASSERT_EQ(filesAndNotes.size(), 4u);
+  EXPECT_THAT(filesAndNotes[2], HasSubstr("NotesAudio"));
+  EXPECT_THAT(filesAndNotes[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
 }
 
 // The server refuses the note after its files were uploaded. The next attempt must send the new photo, video or voice
 // message, not the one that was uploaded before.
 TEST_F(NoteTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
-  const auto recordVoice = [&] {
-    RecordVoice(1);
+  const auto recordVoiceMessage = [&] {
+    StartVoiceRecording(1);
     Note->StopButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
@@ -480,24 +482,24 @@ TEST_F(NoteTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
-  const auto failToSend = [&] {
+  const auto sendNoteWithError = [&] {
     Server.AddFault({.Path = "/api/reports", .Status = 500, .Times = 1});
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(SendingNote));
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
   TakePhoto();
-  recordVoice();
-  failToSend();  // uploads the photo as /files/1/ and the voice message as /files/2/
+  recordVoiceMessage();
+  sendNoteWithError();  // uploads the photo as /files/1/ and the voice message as /files/2/
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();
-  recordVoice();
-  failToSend();
+  recordVoiceMessage();
+  sendNoteWithError();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();
-  failToSend();
+  sendNoteWithError();
   Note->RetakeVideoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();
@@ -553,7 +555,7 @@ TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
 TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   TakePhoto();
   const auto hasVoiceMessage = [&] { return Note->CommentScreen->AudioButtonPairController->IsMediaRecorded(); };
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->CancelRecordingVoice();
   ASSERT_TRUE(WaitForState(ReportEditing));
   EXPECT_FALSE(hasVoiceMessage() || Microphone->IsRecording());
@@ -571,7 +573,7 @@ TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   EXPECT_TRUE(Note->CommentScreen->Object().IsActive());
   Phone.Permissions->DoesUserAgree = true;
 
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   EXPECT_TRUE(hasVoiceMessage());

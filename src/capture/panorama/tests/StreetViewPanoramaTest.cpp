@@ -18,9 +18,9 @@ struct TestPictureProvider : IStreetViewProvider {
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
                                                        double pitch, double fov) const override {
     Requests.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
-    return Respond(PendingFailureCount-- > 0 ? 0 : Requests.size() <= AllowedRequestCount ? 200 : 403);
+    return CreateResponse(PendingFailureCount-- > 0 ? 0 : Requests.size() <= AllowedRequestCount ? 200 : 403);
   }
-  static RoutineOf<std::shared_ptr<Image>> Respond(int status) {
+  static RoutineOf<std::shared_ptr<Image>> CreateResponse(int status) {
     if (status != 200) throw UnexpectedStatus("There is no picture.", status);
     co_yield std::make_shared<Image>(2, 3, WHITE);
   }
@@ -28,25 +28,25 @@ struct TestPictureProvider : IStreetViewProvider {
 
 // Also checks the directions of the requested pictures, and the retries after failed requests.
 TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
-  const auto provider = std::make_shared<TestPictureProvider>();
-  const auto material = std::make_shared<Material>("Panorama");
-  const CubemapStreetViewVisualizer visualizer(provider, material, 640);
+  const auto pictureProvider = std::make_shared<TestPictureProvider>();
+  const auto panoramaMaterial = std::make_shared<Material>("Panorama");
+  const CubemapStreetViewVisualizer visualizer(pictureProvider, panoramaMaterial, 640);
   EXPECT_FALSE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 300)).IsFaulted());
-  EXPECT_EQ(provider->Requests,
+  EXPECT_EQ(pictureProvider->Requests,
             (std::vector<std::string>{"640x640 300 0 90", "640x640 390 0 90", "640x640 480 0 90", "640x640 570 0 90",
                                       "640x640 300 90 90", "640x640 300 -90 90"}));
-  const TexturePtr oldTexture = material->GetTexture("_Cube");
+  const TexturePtr oldTexture = panoramaMaterial->GetTexture("_Cube");
   EXPECT_TRUE(oldTexture);
 
-  provider->Requests.clear();
-  provider->AllowedRequestCount = 3;
+  pictureProvider->Requests.clear();
+  pictureProvider->AllowedRequestCount = 3;
   EXPECT_TRUE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0)).IsFaulted());
-  EXPECT_EQ(provider->Requests.size(), 4u);
-  EXPECT_EQ(material->GetTexture("_Cube"), oldTexture);
+  EXPECT_EQ(pictureProvider->Requests.size(), 4u);
+  EXPECT_EQ(panoramaMaterial->GetTexture("_Cube"), oldTexture);
 
-  provider->Requests.clear();
-  provider->PendingFailureCount = 2;
-  provider->AllowedRequestCount = 8;
+  pictureProvider->Requests.clear();
+  pictureProvider->PendingFailureCount = 2;
+  pictureProvider->AllowedRequestCount = 8;
   const auto& notifications = RoutineHost->Object().Add<TestNotificationManager>();
   auto loadingSign = std::make_shared<int>();
   const std::weak_ptr<int> weakLoadingSign = loadingSign;
@@ -58,13 +58,13 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   EXPECT_FALSE(loadingTask.IsCompleted());
   Wait(30);
   EXPECT_TRUE(loadingTask.IsCompleted() && !loadingTask.IsFaulted());
-  EXPECT_NE(material->GetTexture("_Cube"), oldTexture);
+  EXPECT_NE(panoramaMaterial->GetTexture("_Cube"), oldTexture);
 }
 
 // The widgets must not cover the middle of the screen, where the distance of the object under the cursor is displayed.
 TEST_F(PlomTest, HeightSliderLeavesScreenCentreFree) {
-  const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
-  auto& heightController = *screen->Get<StreetViewHeightAdjustmentController>();
+  const auto sliderScreen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
+  auto& heightController = *sliderScreen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> reportedAdjustments;
   heightController.OnHeightAdjustmentDone.AddListener(
       &*RoutineHost, [&](float centimetres) { reportedAdjustments.push_back(centimetres); });

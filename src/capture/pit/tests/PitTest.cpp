@@ -49,9 +49,9 @@ TEST_F(PitTest, AppliesConfigurationToObjectAndShaders) {
 
 TEST_F(PitTest, FormatsSizeInMetresOrFeet) {
   using enum MeasurementSystem;
-  for (const auto& [metres, system, text] :
+  for (const auto& [sliderMetres, measurementSystem, expectedText] :
        {std::tuple(12.3f, Metric, "12m"), std::tuple(9.87f, Metric, "9.9m"), std::tuple(3.0f, Imperial, "10'")})
-    EXPECT_EQ(SliderValueText(metres, system), text);
+    EXPECT_EQ(SliderValueText(sliderMetres, measurementSystem), expectedText);
   const PitViewConfiguration pit{{}, 2, 3};
   EXPECT_EQ(PitSizeText(pit, Metric), "2.0m x 3.0m");
   EXPECT_EQ(PitSizeText(pit, Imperial), "6.6' x 9.8'");

@@ -15,14 +15,14 @@ namespace {
 
 TEST(ObjExporter, WritesVerticesNormalsAndFaces) {
   TestRig rig;
-  const auto object = SceneObject::Create("Scan");
-  auto& mesh = object->Add<MeshRenderer>();
+  const auto scanObject = SceneObject::Create("Scan");
+  auto& meshRenderer = scanObject->Add<MeshRenderer>();
   MeshData meshData;
   meshData.Positions = {{1.5f, 0, 0}, {0, 2, 0}, {0, 0, 1e-5f}};
   meshData.Indices() = {0, 1, 2};
   meshData.RecalculateNormals();
-  mesh.SetSharedMesh(std::make_shared<Mesh>(meshData));
-  const std::string objText = ObjExporter::MeshToString(mesh, -180);
+  meshRenderer.SetSharedMesh(std::make_shared<Mesh>(meshData));
+  const std::string objText = ObjExporter::MeshToString(meshRenderer, -180);
   EXPECT_TRUE(objText.starts_with("g Scan\nv -1.5 0 0\nv 0 2 0\nv 0 0 1E-05\n\nvn ")) << objText;
   EXPECT_NE(objText.find("usemap Standard\nf 2//2 1//1 3//3\n"), std::string::npos) << objText;
 }
@@ -50,13 +50,13 @@ class CaptureScreenTest : public RecordingTest {
     locationManager.UpdateOriginLocation({51.5, -0.12, 46});
     Receiver = &hostObject.Add<TestReceiver>();
     hostObject.Add<TrackingWatch>();
-    Locator = &hostObject.Add<PhoneLocator>();
+    LocatorOfPhone = &hostObject.Add<PhoneLocator>();
     CaptureServices.emplace(SessionProperties());
   }
   void OpenMenu(GnssMode gnssMode = GnssMode::Internal) {
     Menu = &Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>()[0];
     Menu->Initialize(&RoutineHost->Object().GetOrAdd<TestEllipsoid>(), CaptureServices->RealityCapturesUploadHistory,
-                     gnssMode, &*Receiver, IsScanMode);
+                     gnssMode, &*Receiver, ScanModeSetting);
     Menu->CloseMenuTrigerred.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Menu->Object())); });
     EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
     Rig.RunFrames(5);
@@ -64,37 +64,38 @@ class CaptureScreenTest : public RecordingTest {
   bool WaitForState(RealityCaptureState state) {
     return Rig.RunUntil([&] { return Menu->State() == state; }, 5);
   }
-  void RecordVideo(double seconds) {
+  void StartVideoAndWait(double seconds) {
     Menu->StartVideoRecord();
     ASSERT_TRUE(WaitForState(RealityCaptureState::RecordVideo));
     WaitWithFewFrames(seconds);
   }
   void RecordTwoVideos() {
-    for (const RealityCaptureState nextState : {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
-      RecordVideo(1);
+    for (const RealityCaptureState stateAfterVideo :
+         {RealityCaptureState::VideosHistory, RealityCaptureState::StartScreen}) {
+      StartVideoAndWait(1);
       Menu->StopVideoRecord();
-      ASSERT_TRUE(WaitForState(nextState));
+      ASSERT_TRUE(WaitForState(stateAfterVideo));
       Menu->HideHistory();
       ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
     }
   }
   void WaitWithFewFrames(double seconds) { Rig.Wait(seconds, 0.1); }  // few frames, as recording each one takes time
-  void ClickDialogButton(std::size_t button) const {                  // the first button is "Cancel"
+  void ClickDialogButton(std::size_t buttonIndex) const {             // the first button is "Cancel"
     const SceneObject& buttonRow = *Menu->HistoryPanel->ConfirmationDialog->HorizontalLayout->FindChild("Container");
-    buttonRow.Children().at(button)->Get<Button>()->Click();
+    buttonRow.Children().at(buttonIndex)->Get<Button>()->Click();
   }
   std::vector<CapturePtr> Recordings() { return CaptureServices->RealityCapturesUploadHistory->GetHistory(); }
 
   Ref<TestReceiver> Receiver;
-  Ref<PhoneLocator> Locator;
+  Ref<PhoneLocator> LocatorOfPhone;
   std::optional<RealityCaptureEntryPoint> CaptureServices;
-  const std::shared_ptr<StoredBooleanData> IsScanMode = std::make_shared<StoredBooleanData>();
+  const std::shared_ptr<StoredBooleanData> ScanModeSetting = std::make_shared<StoredBooleanData>();
   Ref<RealityCaptureMenuController> Menu;
 };
 
 TEST_F(CaptureScreenTest, StoresPhonePositionsWithVideo) {
   OpenMenu();
-  RecordVideo(2.5);
+  StartVideoAndWait(2.5);
   Menu->StopVideoRecord();
   EXPECT_TRUE(WaitForState(RealityCaptureState::VideosHistory));  // this list opens after the first recording
   ASSERT_EQ(Recordings().size(), 1u);
@@ -109,8 +110,8 @@ TEST_F(CaptureScreenTest, StoresPhonePositionsWithVideo) {
   EXPECT_EQ(Phone.VideoRecorder->Format.BitsPerSecond, 5909760);
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(video->PreviewPath); }, 5));
-  const auto& row = *Menu->Object().GetInChildren<RealityCaptureVideoButton>();
-  EXPECT_TRUE(Rig.RunUntil([&] { return row.PreviewImage->CurrentSprite().Image->Width() == 256; }, 5));
+  const auto& recordingRow = *Menu->Object().GetInChildren<RealityCaptureVideoButton>();
+  EXPECT_TRUE(Rig.RunUntil([&] { return recordingRow.PreviewImage->CurrentSprite().Image->Width() == 256; }, 5));
   EXPECT_TRUE(Phone.Screen->IsOrientationLocked);
   Menu->HideHistory();
   ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
@@ -136,11 +137,11 @@ TEST_F(CaptureScreenTest, NotifiesUserOfAutomaticStop) {
   for (const auto& [description, stopRecording] : cases) {
     SCOPED_TRACE(description);
     Notifications->ShownTypes.clear();
-    const std::size_t previousRecordingCount = Recordings().size();
-    RecordVideo(1.5);
+    const std::size_t recordingCountBefore = Recordings().size();
+    StartVideoAndWait(1.5);
     stopRecording();
     EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
-    EXPECT_EQ(Recordings().size(), previousRecordingCount + 1);
+    EXPECT_EQ(Recordings().size(), recordingCountBefore + 1);
     EXPECT_EQ(Notifications->ShownTypes, std::vector{NotificationType::Warning});
   }
 }
@@ -149,7 +150,7 @@ TEST_F(CaptureScreenTest, NotifiesUserOfAutomaticStop) {
 TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
   OpenMenu();
   Menu->MaxVideoLength = 5;
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->CloseMenu();
   EXPECT_TRUE(Menu->HistoryPanel->ConfirmationDialog->Object().IsActive());
   WaitWithFewFrames(1);
@@ -168,7 +169,7 @@ TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
 // are not added to the list.
 TEST_F(CaptureScreenTest, ClosingDiscardsOnlyRunningRecording) {
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->CloseMenu();
   ClickDialogButton(1);
   ASSERT_TRUE(Rig.RunUntil([&] { return !Menu; }, 5));
@@ -178,21 +179,21 @@ TEST_F(CaptureScreenTest, ClosingDiscardsOnlyRunningRecording) {
   EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
 
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->StopVideoRecord();
   DestroyNow(Ref<SceneObject>(&Menu->Object()));  // while the video is being finished
   Rig.RunFrames(5);
   EXPECT_EQ(Recordings().size(), 1u);
 
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Phone.VideoRecorder->Failure = "The disk is full.";
   Menu->StopVideoRecord();
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
   EXPECT_EQ(Notifications->ShownTypes.back(), NotificationType::Error);
   EXPECT_EQ(Recordings().size(), 1u);
 
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Phone.VideoRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
   EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen)) << "a recording without frames must stop by itself";
   EXPECT_EQ(Recordings().size(), 1u);
@@ -201,21 +202,21 @@ TEST_F(CaptureScreenTest, ClosingDiscardsOnlyRunningRecording) {
 // With gloves, the user may tap "Stop" several times. The additional taps must not start another video.
 TEST_F(CaptureScreenTest, RepeatedStopTapsStartNoNewVideo) {
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->StopVideoRecord();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   Menu->HideHistory();
   ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
-  RecordVideo(1);
-  const Vector2 stopButton = RectOf(*Menu->RecordingScreen->FindChild("Stop")).ScreenRectangle().Centre();
+  StartVideoAndWait(1);
+  const Vector2 stopButtonCentre = RectOf(*Menu->RecordingScreen->FindChild("Stop")).ScreenRectangle().Centre();
   for (int i = 0; i < 3; ++i) {
-    Rig.Tap(stopButton);
+    Rig.Tap(stopButtonCentre);
     Rig.Wait(0.3);
   }
   Rig.Wait(1);
   EXPECT_EQ(Menu->State(), RealityCaptureState::StartScreen);
   EXPECT_EQ(Recordings().size(), 2u);
-  Rig.Tap(stopButton);
+  Rig.Tap(stopButtonCentre);
   EXPECT_TRUE(WaitForState(RealityCaptureState::RecordVideo));
 }
 
@@ -224,7 +225,7 @@ TEST_F(CaptureScreenTest, RepeatedStopTapsStartNoNewVideo) {
 TEST_F(CaptureScreenTest, KeepsVideoWhenApplicationEnds) {
   OpenMenu();
   for (const bool canVideoBeFinished : {true, false}) {
-    RecordVideo(1);
+    StartVideoAndWait(1);
     Phone.VideoRecorder->Failure = canVideoBeFinished ? "" : "The video could not be finished.";
     Menu->OnPause(true);
     const RealityCapturePersistentStorage storageAfterRestart(DataFolder, "videos_history.json");
@@ -271,27 +272,27 @@ TEST_F(CaptureScreenTest, DoubleTapDoesNotCancelUpload) {
 
 TEST_F(CaptureScreenTest, DeletesVideoOnlyAfterConfirmation) {
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->StopVideoRecord();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
-  const std::filesystem::path file = Recordings().front()->FilePath;
-  const auto& row = Menu->Object().GetInChildren<RealityCaptureVideoButton>();
-  row->DeleteButtonClick();
+  const std::filesystem::path videoFile = Recordings().front()->FilePath;
+  const auto& recordingRow = Menu->Object().GetInChildren<RealityCaptureVideoButton>();
+  recordingRow->DeleteButtonClick();
   // The question must name the recording, because the rows may have moved just before the tap.
-  const SceneObject& header = *Menu->HistoryPanel->ConfirmationDialog->HorizontalLayout->FindChild("Header");
-  EXPECT_NE(header.Get<TextGraphic>()->Text().find(row->CreationDate->Text()), std::string::npos);
+  const SceneObject& questionObject = *Menu->HistoryPanel->ConfirmationDialog->HorizontalLayout->FindChild("Header");
+  EXPECT_NE(questionObject.Get<TextGraphic>()->Text().find(recordingRow->CreationDateText->Text()), std::string::npos);
   ClickDialogButton(0);
   EXPECT_EQ(Recordings().size(), 1u);
-  row->DeleteButtonClick();
+  recordingRow->DeleteButtonClick();
   ClickDialogButton(1);
   EXPECT_TRUE(Recordings().empty());
-  EXPECT_TRUE(Rig.RunUntil([&] { return !std::filesystem::exists(file); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !std::filesystem::exists(videoFile); }));
   EXPECT_FALSE(Menu->Object().GetInChildren<RealityCaptureVideoButton>(true));
 }
 
 TEST_F(CaptureScreenTest, FinishedUploadClosesDeletionQuestion) {
   OpenMenu();
-  RecordVideo(1);
+  StartVideoAndWait(1);
   Menu->StopVideoRecord();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   Menu->HistoryPanel->SendAllVideosRequested();
@@ -307,7 +308,7 @@ TEST_F(CaptureScreenTest, WarnsWhenReceiverHasNoFix) {
   fixMetaInfo.IsValid = true;
   fixMetaInfo.HorizontalAccuracy = 0.02;
   Receiver->Fix = GnssData(51.6, 0.1, {}, fixMetaInfo);
-  RecordVideo(0.5);
+  StartVideoAndWait(0.5);
   Receiver->Fix = GnssData(51.6, 0.1, 50, fixMetaInfo);
   WaitWithFewFrames(1);
   Receiver->Fix = GnssData();
@@ -338,7 +339,7 @@ TEST_F(CaptureScreenTest, StoresGnssPositionsIfSceneIsUnreliable) {
   };
   OpenMenu();
   Receiver->Fix = createFixAt(250);
-  RecordVideo(0.5);
+  StartVideoAndWait(0.5);
   accuracyManager.MarkPositionUncertain();
   WaitWithFewFrames(1);
   Receiver->Fix = createFixAt(15);
@@ -361,7 +362,7 @@ TEST_F(CaptureScreenTest, StoresGnssPositionsIfSceneIsUnreliable) {
   accuracyManager.MarkSceneUncertain();
   RoutineHost->Object().Add<TestCompass>().Heading = 70;
   Wait(15);
-  RecordVideo(1.5);
+  StartVideoAndWait(1.5);
   Receiver->Fix =
       GnssData(51.5 + 250 / 111270.0, -0.12, 61, {.IsValid = true, .HorizontalAccuracy = 3, .VerticalAccuracy = 9});
   WaitWithFewFrames(1);
@@ -370,17 +371,17 @@ TEST_F(CaptureScreenTest, StoresGnssPositionsIfSceneIsUnreliable) {
   const auto& secondRegistration =
       dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recordings().back()->Registration);
   ASSERT_EQ(secondRegistration.Coordinates.size(), 3u);
-  for (const auto& sample : secondRegistration.Coordinates) {
-    EXPECT_NEAR((sample.Latitude - 51.5) * 111270, 250, 0.1) << sample.Time;
-    EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
+  for (const auto& poseSample : secondRegistration.Coordinates) {
+    EXPECT_NEAR((poseSample.Latitude - 51.5) * 111270, 250, 0.1) << poseSample.Time;
+    EXPECT_NEAR(poseSample.Azimuth, 70, 0.01) << poseSample.Time;
   }
 
   accuracyManager.MarkSceneReliable();
   WaitWithFewFrames(0.5);
-  for (const auto& sample : secondRegistration.Coordinates) {
-    EXPECT_EQ(sample.HorizontalAccuracy, 0.35);
-    EXPECT_NEAR(sample.Altitude, 61, 0.01);  // the altitude is still that of the fix
-    EXPECT_EQ(sample.VerticalAccuracy, 9);
+  for (const auto& poseSample : secondRegistration.Coordinates) {
+    EXPECT_EQ(poseSample.HorizontalAccuracy, 0.35);
+    EXPECT_NEAR(poseSample.Altitude, 61, 0.01);  // the altitude is still that of the fix
+    EXPECT_EQ(poseSample.VerticalAccuracy, 9);
   }
 }
 
@@ -393,15 +394,15 @@ TEST_F(CaptureScreenTest, CorrectsVideoPositionByAntennaOffset) {
   };
   const auto antennaDetector = std::make_shared<AntennaOffsetDetector>();
   antennaDetector->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
-                antennaDetector);
+  LocatorOfPhone->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
+                       antennaDetector);
   OpenMenu(GnssMode::ExternalOnly);
   Camera::Main()->Object().SetRotation(FromEuler({0, 90, 0}) * AngleAxis(100, RIGHT));  // the camera points down
   GnssMetaInfo fixMetaInfo;
   fixMetaInfo.IsValid = true;
   fixMetaInfo.Gga.FixTime = Duration(0);
   Receiver->Fix = GnssData(51.6, 0.1, 50, fixMetaInfo);
-  RecordVideo(0.5);
+  StartVideoAndWait(0.5);
   Menu->StopVideoRecord();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   const auto& registration =

@@ -24,15 +24,15 @@ class RecordingTest : public PlomTest {
   RecordingTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient client(Server.Url(), SessionProperties());
-    const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
-    Session->SetProperty("IdentityData", signIn.Result());
+    const auto signInTask = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
+    Session->SetProperty("IdentityData", signInTask.Result());
     Notifications = &RoutineHost->Object().Add<ShownNotifications>();
     SetActiveTeam("north");
   }
-  void SetActiveTeam(const std::string& team) {
+  void SetActiveTeam(const std::string& teamSlug) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Slug = "acme";
-    company->TeamSlug = team;
+    company->TeamSlug = teamSlug;
     company->RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
     Session->SetProperty("ActiveCompany", CompanyPtr(company));
   }

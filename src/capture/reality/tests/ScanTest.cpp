@@ -97,11 +97,11 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   const CapturePtr scan = Recordings().front();
   const auto& registration = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*scan->Registration);
-  const auto expectHeading = [&](float degrees) {
+  const auto expectScanHeading = [&](float degrees) {
     EXPECT_NEAR(registration.Coordinate.Azimuth, degrees, 0.01);
-    const Vector3 pivot = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
+    const Vector3 scanPivot = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
                   firstVertex = FromEuler({0, degrees, 0}) * Vector3(-1, 0, -1);
-    EXPECT_LT(DistanceBetween(LocationManager->GetLocation(pivot),
+    EXPECT_LT(DistanceBetween(LocationManager->GetLocation(scanPivot),
                               {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
               0.01);
     std::istringstream objFile(ReadFile(scan->FilePath));
@@ -110,7 +110,7 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
     objFile >> ignoredText >> ignoredText >> ignoredText >> writtenVertex.x >> writtenVertex.y >> writtenVertex.z;
     EXPECT_LT(glm::distance(writtenVertex, Vector3(firstVertex.x, firstVertex.y, -firstVertex.z)), 1e-3f) << degrees;
   };
-  expectHeading(70);
+  expectScanHeading(70);
   std::filesystem::last_write_time(scan->FilePath,
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   const UtcTime scanTime = scan->CreationTime();
@@ -120,7 +120,7 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   Wait(0.3);
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);
-  expectHeading(0);
+  expectScanHeading(0);
   EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time, so it must not change
 }
 

@@ -25,28 +25,28 @@ class UploadTest : public RecordingTest {
     History().RestoreHistoryFromPreviousSession();
   }
 
-  CapturePtr CreateCapture(const std::string& name, const std::string& team = "north") {
-    const std::filesystem::path file = DataFolder / name, preview = DataFolder / (name + ".png");
-    ReplaceFile(file, "film " + name);
-    ReplaceFile(preview, "preview");
-    RealityCaptureCoordinatesViewModel sample;
-    sample.Time = "00:00:01";
+  CapturePtr CreateCapture(const std::string& fileName, const std::string& team = "north") {
+    const std::filesystem::path recordingFile = DataFolder / fileName, previewFile = DataFolder / (fileName + ".png");
+    ReplaceFile(recordingFile, "film " + fileName);
+    ReplaceFile(previewFile, "preview");
+    RealityCaptureCoordinatesViewModel poseSample;
+    poseSample.Time = "00:00:01";
     RealityCapturePtr registration;
-    if (name.ends_with(".obj"))
+    if (fileName.ends_with(".obj"))
       registration =
-          std::make_shared<RealityCaptureModelCreateViewModel>(sample, GnssMode::Internal, AltitudeMode::Absolute);
+          std::make_shared<RealityCaptureModelCreateViewModel>(poseSample, GnssMode::Internal, AltitudeMode::Absolute);
     else
-      registration = std::make_shared<RealityCaptureVideoCreateViewModel>(name, std::vector{sample}, GnssMode::Internal,
-                                                                          1080, 1920);
-    return std::make_shared<RealityCapture>(file, registration, "acme", team, preview);
+      registration = std::make_shared<RealityCaptureVideoCreateViewModel>(fileName, std::vector{poseSample},
+                                                                          GnssMode::Internal, 1080, 1920);
+    return std::make_shared<RealityCapture>(recordingFile, registration, "acme", team, previewFile);
   }
-  CapturePtr AddCapture(const std::string& name) {
-    const CapturePtr capture = CreateCapture(name);
+  CapturePtr AddCapture(const std::string& fileName) {
+    const CapturePtr capture = CreateCapture(fileName);
     History().AddVideoToHistory(capture);
     return capture;
   }
   // Returns the file names of the recordings that the server has registered.
-  std::vector<std::string> RegisteredFiles() const {
+  std::vector<std::string> RegisteredFileNames() const {
     std::vector<std::string> fileNames;
     for (const DemoServer::Request& request : Server.Requests())
       if (request.Target.find("reality-captures") != std::string::npos && request.Status == 200) {
@@ -68,7 +68,7 @@ TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
   // StartVideoUploading() is called twice for unsentVideo. The second call removes this video from the queue.
   for (const CapturePtr& capture : {video, scan, unsentVideo, unsentVideo}) History().StartVideoUploading(capture);
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4", "b.obj"));
+  EXPECT_THAT(RegisteredFileNames(), ElementsAre("a.mp4", "b.obj"));
   std::vector<std::string> uploadRequests;
   for (const DemoServer::Request& request : Server.Requests())
     if (request.Target.find("/api/media/") != std::string::npos)
@@ -94,7 +94,7 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4"));
+  EXPECT_THAT(RegisteredFileNames(), ElementsAre("a.mp4"));
 }
 
 // A locked phone closes its connections, so the interrupted upload must be repeated. If the server has refused the
@@ -129,7 +129,7 @@ TEST_F(UploadTest, KeepsRecordingIfServerReturnsNoFileUrl) {
   server.Post("/api/companies/.*", [&](const auto&, httplib::Response&) { ++registrationCount; });
   const std::string serverUrl = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1"));
   std::jthread serverThread([&] { server.listen_after_bind(); });
-  const std::shared_ptr<void> stopAtEnd(nullptr, [&](void*) { server.stop(); });
+  const std::shared_ptr<void> stopServerAtEnd(nullptr, [&](void*) { server.stop(); });
   AppSettings::Instance().ReplaceBackendServer(serverUrl);
   RestartApplication();
   const CapturePtr video = AddCapture("a.mp4");
@@ -146,18 +146,18 @@ TEST_F(UploadTest, CancelStopsUploadButNotRegistration) {
   ASSERT_TRUE(WaitFor([&] { return videoCancelledEarly->UploadingState == InProgress; }));
   History().CancelVideoUploading(videoCancelledEarly);
   ASSERT_TRUE(WaitFor([&] { return videoCancelledEarly->UploadingState == Canceled; }));
-  EXPECT_TRUE(RegisteredFiles().empty());
+  EXPECT_TRUE(RegisteredFileNames().empty());
 
   Server.AddFault({.Path = "reality-captures", .DelaySeconds = 2, .Times = 1});
-  const std::size_t previousRequestCount = Server.Requests().size();
+  const std::size_t requestCountBefore = Server.Requests().size();
   History().StartVideoUploading(videoCancelledLate);
   // Waits until the file is uploaded, and then for the start of its registration.
-  ASSERT_TRUE(WaitFor([&] { return Server.Requests().size() > previousRequestCount; }));
-  const auto waitEnd = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
-  ASSERT_TRUE(WaitFor([&] { return std::chrono::steady_clock::now() > waitEnd; }));
+  ASSERT_TRUE(WaitFor([&] { return Server.Requests().size() > requestCountBefore; }));
+  const auto stopWaitingAt = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+  ASSERT_TRUE(WaitFor([&] { return std::chrono::steady_clock::now() > stopWaitingAt; }));
   History().CancelVideoUploading(videoCancelledLate);
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_THAT(RegisteredFiles(), ElementsAre("b.mp4"));
+  EXPECT_THAT(RegisteredFileNames(), ElementsAre("b.mp4"));
   EXPECT_THAT(History().GetHistory(), ElementsAre(videoCancelledEarly));
 }
 
@@ -167,7 +167,7 @@ TEST_F(UploadTest, ReselectingTeamDoesNotDuplicateRegistrations) {
   for (const char* delayedPath : {"/api/media", "reality-captures"})
     for (const bool isOtherTeamSelected : {false, true}) {
       const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
-      const std::size_t previousRegistrationCount = RegisteredFiles().size();
+      const std::size_t registrationCountBefore = RegisteredFileNames().size();
       Server.AddFault({.Path = delayedPath, .DelaySeconds = 0.3, .Times = 1});
       History().StartVideoUploading(video);
       History().StartVideoUploading(nextVideo);
@@ -176,14 +176,14 @@ TEST_F(UploadTest, ReselectingTeamDoesNotDuplicateRegistrations) {
       SelectTeam(isOtherTeamSelected ? "south" : "north");
       SelectTeam("north");
       ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-      EXPECT_EQ(RegisteredFiles().size(), previousRegistrationCount + 2) << delayedPath << isOtherTeamSelected;
+      EXPECT_EQ(RegisteredFileNames().size(), registrationCountBefore + 2) << delayedPath << isOtherTeamSelected;
       EXPECT_TRUE(std::filesystem::is_empty(DataFolder)) << delayedPath << isOtherTeamSelected;
     }
 }
 
 // Several users may share a phone. Their recordings stay queued, and are uploaded when their team is selected again.
 TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
-  const auto identity = Session->GetProperty<IdentityPtr>("IdentityData");
+  const auto userIdentity = Session->GetProperty<IdentityPtr>("IdentityData");
   const auto signOut = [&] {
     Session->SetProperty("IdentityData", IdentityPtr(std::make_shared<IdentityViewModel>()));
   };
@@ -197,7 +197,7 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
   for (const auto& [description, interruptUploads] : interruptions) {
     SCOPED_TRACE(description);
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4"), cancelledVideo = AddCapture("c.mp4");
-    const std::size_t previousRegistrationCount = RegisteredFiles().size();
+    const std::size_t registrationCountBefore = RegisteredFileNames().size();
     Server.AddFault({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
     History().StartVideoUploading(cancelledVideo);
     ASSERT_TRUE(WaitFor([&] { return cancelledVideo->UploadingState == InProgress; }));
@@ -210,10 +210,10 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
     EXPECT_EQ(nextVideo->UploadingState, Queued);
     Server.ClearFaults();
     Session->SetProperty("RefusedIdentity", IdentityPtr());
-    Session->SetProperty("IdentityData", identity);
+    Session->SetProperty("IdentityData", userIdentity);
     SelectTeam("north");
     ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-    EXPECT_EQ(RegisteredFiles().size(), previousRegistrationCount + 2);
+    EXPECT_EQ(RegisteredFileNames().size(), registrationCountBefore + 2);
     EXPECT_THAT(History().GetHistory(), ElementsAre(cancelledVideo));
     EXPECT_EQ(cancelledVideo->UploadingState, Canceled);
     History().RemoveVideoFromHistory(cancelledVideo);
@@ -233,7 +233,7 @@ TEST_F(UploadTest, ChangingTeamDoesNotResendPossiblyStoredVideo) {
     ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
   }
   EXPECT_EQ(video->UploadingState, Failed);
-  EXPECT_TRUE(RegisteredFiles().empty());
+  EXPECT_TRUE(RegisteredFileNames().empty());
 }
 
 // Also checks that an unreadable list of recordings is kept as a file with the extension ".broken".
@@ -248,7 +248,7 @@ TEST_F(UploadTest, ContinuesInterruptedUploadsAfterRestart) {
   RestartApplication();
   SelectTeam("north");
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_THAT(RegisteredFiles(), ElementsAre("c.mp4", "a.mp4"));
+  EXPECT_THAT(RegisteredFileNames(), ElementsAre("c.mp4", "a.mp4"));
   EXPECT_EQ(History().GetHistory().size(), 1u);
   // The recording of the other team must stay queued.
   EXPECT_EQ(CaptureServices->VideosUploadStorage->GetDataFromStorage().back()->UploadingState, Queued);
@@ -266,10 +266,10 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   video->FilePath = "/former/data/film_a.mp4";
   video->PreviewPath = "/former/data/film_a.mp4.png";
   CaptureServices->VideosUploadStorage->AddToStorage(video);
-  const auto isInDataFolder = [&](const char* name) { return std::filesystem::exists(DataFolder / name); };
+  const auto isInDataFolder = [&](const char* fileName) { return std::filesystem::exists(DataFolder / fileName); };
   const auto createUnlistedFiles = [&] {
-    for (const char* name : {"film_cut-off.mp4", "preview_cut-off.png", "preview_half.png.new", "options.json"})
-      ReplaceFile(DataFolder / name, "x");
+    for (const char* fileName : {"film_cut-off.mp4", "preview_cut-off.png", "preview_half.png.new", "options.json"})
+      ReplaceFile(DataFolder / fileName, "x");
   };
   ReplaceFile(DataFolder / "videos_history.json.broken", "x");
   createUnlistedFiles();
@@ -285,7 +285,7 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   EXPECT_THAT(Notifications->ShownTypes, ElementsAre(NotificationType::Error)) << "one message about the lost video";
   History().StartVideoUploading(History().GetHistory().front());
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_THAT(RegisteredFiles(), ElementsAre("film_a.mp4"));
+  EXPECT_THAT(RegisteredFileNames(), ElementsAre("film_a.mp4"));
   EXPECT_FALSE(isInDataFolder("film_a.mp4") || isInDataFolder("film_a.mp4.png"));
 
   ReplaceFile(DataFolder / "videos_history.json", "[{");
@@ -297,12 +297,12 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
 // The server's response is lost, or a gateway returns an error, so the recording may be stored already. It must not be
 // sent again when the user selects the team or locks the phone.
 TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
-  for (const int failureStatus : {0, 504}) {
-    SCOPED_TRACE(failureStatus);
-    const std::string name = Format("{0}.mp4", failureStatus);
-    const CapturePtr video = AddCapture(name);
+  for (const int gatewayStatus : {0, 504}) {
+    SCOPED_TRACE(gatewayStatus);
+    const std::string fileName = Format("{0}.mp4", gatewayStatus);
+    const CapturePtr video = AddCapture(fileName);
     Server.AddFault(
-        {.Path = "reality-captures", .Status = failureStatus, .DelaySeconds = 0.3, .IsResponseLost = true, .Times = 1});
+        {.Path = "reality-captures", .Status = gatewayStatus, .DelaySeconds = 0.3, .IsResponseLost = true, .Times = 1});
     History().StartVideoUploading(video);
     ASSERT_TRUE(WaitFor([&] { return video->IsBeingRegistered; }));
     SelectTeam("north");
@@ -315,7 +315,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
     const CapturePtr storedCapture = History().GetHistory().back();
     EXPECT_EQ(storedCapture->UploadingState, Failed);
     EXPECT_TRUE(storedCapture->MayBeOnServer);
-    EXPECT_EQ(std::ranges::count(RegisteredFiles(), name), 1);
+    EXPECT_EQ(std::ranges::count(RegisteredFileNames(), fileName), 1);
     EXPECT_TRUE(std::filesystem::exists(storedCapture->FilePath));
   }
 }
@@ -334,25 +334,25 @@ TEST_F(UploadTest, RetriesSavingRecordingList) {
   EXPECT_EQ(Notifications->ShownTypes, std::vector{NotificationType::Error});
   std::filesystem::remove_all(temporaryFile);
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(listFile); }, 6));
-  for (const char* name : {"b.mp4", "c.mp4", "d.mp4"}) AddCapture(name);
+  for (const char* fileName : {"b.mp4", "c.mp4", "d.mp4"}) AddCapture(fileName);
   blockSavingList();
   Rig.ClearLog();
   for (const CapturePtr& capture : History().GetHistory()) History().StartVideoUploading(capture);
   EXPECT_TRUE(Rig.Log().empty()) << "the list was saved at once, not in the next frame";
   std::filesystem::remove_all(temporaryFile);
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
-  EXPECT_EQ(RegisteredFiles().size(), 4u);
+  EXPECT_EQ(RegisteredFileNames().size(), 4u);
 }
 
 // The videos must stay on the phone, because the unreadable list may contain them.
 TEST_F(UploadTest, StartsNewListIfListIsUnreadable) {
   const std::filesystem::path listFile = DataFolder / "videos_history.json";
-  for (const char* name : {"film_a.mp4", "film_b.mp4"}) {
+  for (const char* fileName : {"film_a.mp4", "film_b.mp4"}) {
     std::filesystem::create_directory(listFile);
     ReplaceFile(listFile / "inside", "x");
-    ReplaceFile(DataFolder / name, "film");
+    ReplaceFile(DataFolder / fileName, "film");
     RestartApplication();
-    EXPECT_TRUE(std::filesystem::exists(DataFolder / name));
+    EXPECT_TRUE(std::filesystem::exists(DataFolder / fileName));
     AddCapture("c.mp4");
     EXPECT_TRUE(std::filesystem::is_regular_file(listFile));
     std::filesystem::remove(listFile);

@@ -25,12 +25,12 @@ class TagScreensTest : public DemoSceneTest {
     Scene->OnTagSelected.AddListener(&*RoutineHost, [this](const TagPtr& tag) { SelectedTag = tag; });
   }
 
-  TagCreationController& OpenCreation() {
+  TagCreationController& OpenTagCreation() {
     auto& screen = OpenScreen<TagCreationController>(BuildTagCreation, "TagCreation");
     screen.Initialize(&SingletonOf<ICursorState>());
     return ObserveScreen(screen);
   }
-  TagEditingController& OpenEditing(const TagPtr& tag, bool isMovingTag) {
+  TagEditingController& OpenTagEditing(const TagPtr& tag, bool isMovingTag) {
     auto& screen = OpenScreen<TagEditingController>(BuildTagEditing, "TagEditing");
     const Ref<ICursorState> cursor = &SingletonOf<ICursorState>();
     isMovingTag ? screen.InitializePlacement(tag, cursor) : screen.InitializeEditing(tag, cursor);
@@ -49,9 +49,9 @@ class TagScreensTest : public DemoSceneTest {
   void WaitForState(State state) {
     ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->CurrentState() == state; })) << ToText(state);
   }
-  void FailToMoveTag(float metresAhead) {
+  void MoveTagWithError(float metresAhead) {
     WaitForState(State::PositionTranslation);
-    TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
+    TagScreen->PositionTranslationScreen->SetObjectDistance(metresAhead);
     Wait(0.7);  // waits until the preview is at its new distance
     Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
@@ -108,7 +108,7 @@ class TagScreensTest : public DemoSceneTest {
         std::make_shared<TagViewModel>(Run(client.CreateTag("acme", "north",
                                                             {.Location = location,
                                                              .Type = TagType::Critical,
-                                                             .LinkedObject = UnloadedPlacemark(),
+                                                             .LinkedObject = CreateUnloadedPlacemark(),
                                                              .Comment = "Leak",
                                                              .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
                                                              .RecordingUrl = recordingUrl}))
@@ -117,7 +117,7 @@ class TagScreensTest : public DemoSceneTest {
     Rig.RunFrames(2);
     return tag;
   }
-  static PlacemarkPtr UnloadedPlacemark() {
+  static PlacemarkPtr CreateUnloadedPlacemark() {
     const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
     placemark->Id = "far-1";
     placemark->ObjectType = ObjectType::Line;
@@ -132,25 +132,25 @@ class TagScreensTest : public DemoSceneTest {
 };
 
 TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(3);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(3);
   Wait(0.7);  // waits until the preview is at its new distance
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   EXPECT_FALSE(TagScreen->PositionTranslationScreen->Object().IsActive());
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
   TagScreen->Content->TextNoteInputField->SetText("Cover rattles");
-  ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+  ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddMediaButton, State::CapturingPhoto);
   ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
-  ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->ElapsedSeconds() >= 2; });
+  ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddMediaButton, State::RecordingVoice);
+  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordingTimer->ElapsedSeconds() >= 2; });
   ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
-  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->ButtonPair->AddButton, State::LinkingTag);
-  TagScreen->LinkScreen->PlacemarkSelected.Invoke(UnloadedPlacemark());
+  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->LinkButtonPair->AddMediaButton, State::LinkingTag);
+  TagScreen->LinkScreen->PlacemarkSelected.Invoke(CreateUnloadedPlacemark());
   WaitForState(State::ContentEditing);
 
-  for (const char* path : {"/api/media/TagsAudio", "/teams/north/tags"}) {
-    Server.AddFault({.Path = path, .Status = 500, .Times = 1});
+  for (const char* failingPath : {"/api/media/TagsAudio", "/teams/north/tags"}) {
+    Server.AddFault({.Path = failingPath, .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
     WaitForState(State::ContentEditing);
     EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_error_message"));
@@ -178,7 +178,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
 // The user taps "Place" before the preview starts to follow the camera. The tag must be 1 m in front of the camera.
 TEST_F(TagScreensTest, QuicklyPlacedTagIsOneMetreAhead) {
   CameraObject->SetPosition({20, 1.5f, 10});
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Here");
@@ -198,7 +198,7 @@ TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
   };
   const TagPtr tag = AddTagOnServer();
   for (const bool isMovingTag : {false, true}) {
-    isMovingTag ? void(OpenEditing(tag, true)) : void(OpenCreation());
+    isMovingTag ? void(OpenTagEditing(tag, true)) : void(OpenTagCreation());
     WaitForState(State::PositionTranslation);
     setTracking(false);
     Notifications->Texts.clear();
@@ -224,7 +224,7 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
         TagScreen->PositionTranslationScreen->Object().GetAllInChildren<TextGraphic>(),
         [](const TextGraphic* text) { return text->Text() == "Drag up to move it away, down to bring it closer."; });
   };
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   DragUp(3.4f);
   Wait(0.7);  // waits until the preview is at its new distance
@@ -239,17 +239,17 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
 
 // The server refuses the tag after its files were uploaded. The next attempt must send the new photo and voice message.
 TEST_F(TagScreensTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Cover rattles");
   const auto takePhoto = [&] {
-    ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+    ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddMediaButton, State::CapturingPhoto);
     ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
   };
   const auto recordVoice = [&](double seconds) {
-    ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->ElapsedSeconds() >= seconds; });
+    ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddMediaButton, State::RecordingVoice);
+    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordingTimer->ElapsedSeconds() >= seconds; });
     ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
   };
   takePhoto();
@@ -269,10 +269,10 @@ TEST_F(TagScreensTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
 
 TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   ASSERT_TRUE(Scene->IsSurfaceFlat());
-  OpenCreation();
+  OpenTagCreation();
   EXPECT_FALSE(Scene->IsSurfaceFlat());
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(3);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(3);
   Wait(0.7);
   const GeoCoordinate placedLocation = LocationManager->GetLocation({0, 0, 3}).IgnoreAltitude();
   const float placedHeight = Scene->HeightAboveTrueGround({0, 0, 3});
@@ -297,7 +297,7 @@ TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
   accuracyManager.MarkPositionUncertain();
   for (const double metresDriven : {0, 250}) {
     SetFix(3, metresDriven, 0, 4);
-    OpenCreation();
+    OpenTagCreation();
     WaitForState(State::PositionTranslation);
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
     const std::string comment = Format("after {0} m", metresDriven);
@@ -311,7 +311,7 @@ TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
 }
 
 TEST_F(TagScreensTest, PlaceButtonIgnoresSecondTap) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   for (int tap = 0; tap < 2; ++tap) TagScreen->PositionTranslationScreen->NextButton->Click();
   Rig.Wait(2);
@@ -320,28 +320,28 @@ TEST_F(TagScreensTest, PlaceButtonIgnoresSecondTap) {
 }
 
 TEST_F(TagScreensTest, ScrollsToEndOfPastedText) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   InputField& commentField = *TagScreen->Content->TextNoteInputField;
   commentField.Focus();
   DrawFrames(TagScreen->Object());
-  std::string text;
-  for (int i = 0; i < 40; ++i) text += "Close valve 12 first. ";
-  Rig.Type({.Text = text});
+  std::string pastedText;
+  for (int i = 0; i < 40; ++i) pastedText += "Close valve 12 first. ";
+  Rig.Type({.Text = pastedText});
   DrawFrames(TagScreen->Object());
-  const Rectangle visibleArea = RectOf(*TagScreen->Content->List->Parent()).ScreenRectangle();
+  const Rectangle visibleFormArea = RectOf(*TagScreen->Content->List->Parent()).ScreenRectangle();
   const Rectangle caret = RectOf(commentField.Caret->Object()).ScreenRectangle();
-  EXPECT_GE(caret.Minimum.y, visibleArea.Minimum.y - 1);
-  EXPECT_LE(caret.Maximum.y, visibleArea.Maximum.y + 1);
+  EXPECT_GE(caret.Minimum.y, visibleFormArea.Minimum.y - 1);
+  EXPECT_LE(caret.Maximum.y, visibleFormArea.Maximum.y + 1);
 }
 
 TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   Phone.Permissions->DoesUserAgree = false;
-  TagScreen->Content->AudioButtonPairController->AddButton->Click();
+  TagScreen->Content->AudioButtonPairController->AddMediaButton->Click();
   Ref<PermissionScreenController> permissionScreen;
   ASSERT_TRUE(
       Rig.RunUntil([&] { return static_cast<bool>(permissionScreen = FindComponent<PermissionScreenController>()); }));
@@ -358,7 +358,7 @@ TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
 
 TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Leak, getting worse");
   ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordedAudioClip.has_value(); }));
@@ -385,11 +385,11 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
 
 TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   for (const ButtonPairController* formRow :
        {&*TagScreen->Content->PhotoButtonPairController, &*TagScreen->Content->AudioButtonPairController,
-        &*TagScreen->Content->LinkedPlacemarkPreview->ButtonPair}) {
+        &*TagScreen->Content->LinkedPlacemarkPreview->LinkButtonPair}) {
     EXPECT_TRUE(formRow->IsMediaRecorded());
     formRow->RemoveButton->Click();
     ConfirmDialog();
@@ -403,8 +403,8 @@ TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
 
 TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   const TagPtr tag = AddTagOnServer();
-  const Vector3 oldPosition = Scene->GetTagById(tag->Id)->Object().Position();
-  OpenEditing(tag, true);
+  const Vector3 positionBeforeMove = Scene->GetTagById(tag->Id)->Object().Position();
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   EXPECT_TRUE(FindObject("GhostTag"));
@@ -418,10 +418,10 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   EXPECT_FALSE(FindObject("GhostTag") || FindObject("TagPreview"));
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
 
-  OpenEditing(tag, true);
-  FailToMoveTag(2);
+  OpenTagEditing(tag, true);
+  MoveTagWithError(2);
   // The marker's height has changed slightly, because the relief of the ground is visible now.
-  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), oldPosition), 0.02f);
+  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), positionBeforeMove), 0.02f);
   Scene->TranslateSceneRoot(Vector3(3, 0, 0), false);  // the scene moves before the second attempt
   TagScreen->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
@@ -434,8 +434,8 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
 // After a failed move, the preview keeps its new position when the user turns the phone. Only a swipe makes the preview
 // follow the camera again.
 TEST_F(TagScreensTest, PreviewIgnoresCameraTurnsAfterFailedMove) {
-  OpenEditing(AddTagOnServer(), true);
-  FailToMoveTag(2);
+  OpenTagEditing(AddTagOnServer(), true);
+  MoveTagWithError(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
   Rig.MoveTo({200, 301});  // a tap during which the finger moves by one pixel
@@ -451,15 +451,15 @@ TEST_F(TagScreensTest, PreviewIgnoresCameraTurnsAfterFailedMove) {
 TEST_F(TagScreensTest, StartingMoveKeepsDistanceOfFarTag) {
   const TagPtr tag = AddTagOnServer();
   CameraObject->SetPosition({0, 0, -20});
-  OpenEditing(tag, true);
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
   const auto& positionScreen = *TagScreen->PositionTranslationScreen;
-  const float distanceMetres = positionScreen.Distance();
-  EXPECT_NEAR(distanceMetres, 24.5, 0.2);
+  const float startDistance = positionScreen.Distance();
+  EXPECT_NEAR(startDistance, 24.5, 0.2);
   DragUp(1);
-  EXPECT_FLOAT_EQ(positionScreen.Distance(), distanceMetres) << "the tag is beyond the maximum distance already";
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), startDistance) << "the tag is beyond the maximum distance already";
   DragUp(-2);
-  EXPECT_FLOAT_EQ(positionScreen.Distance(), distanceMetres - 2);
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), startDistance - 2);
   Rig.Wait(1);
 
   // A colleague moves the same tag. The user's own change is sent later, and must win.
@@ -469,15 +469,15 @@ TEST_F(TagScreensTest, StartingMoveKeepsDistanceOfFarTag) {
   positionScreen.NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_editing_success_message"));
-  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
+  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, startDistance - 2 - 20, 0.1);
 }
 
 TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   const TagPtr tag = AddTagOnServer();
   const char* unknownOutcomeKey = "SystemMessages/may_have_been_stored";
-  OpenEditing(tag, true);
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(2);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(2);
   Wait(0.7);
   Server.AddFault({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
@@ -507,9 +507,9 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
     Run(client.UpdateTag("acme", "north", tag->Id, colleaguesTag)).Wait();
   };
   changeAsColleague("Gas leak: keep off");
-  OpenEditing(tag, true);
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(2);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(2);
   Wait(0.7);
   TagScreen->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
@@ -518,7 +518,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   EXPECT_NE(changedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Gas leak: keep off");
 
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
   TagScreen->Content->TextNoteInputField->SetText("Dry");
@@ -536,7 +536,7 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
 
 TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Getting worse");
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
@@ -556,7 +556,7 @@ TEST_F(TagScreensTest, ShowsTagThatIsStoredLate) {
   for (const int gatewayStatus : {504, 0}) {
     SCOPED_TRACE(gatewayStatus);
     const std::string comment = Format("Cover {0}", gatewayStatus);
-    OpenCreation();
+    OpenTagCreation();
     WaitForState(State::PositionTranslation);
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
     TagScreen->Content->TextNoteInputField->SetText(comment);
@@ -612,13 +612,13 @@ TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
     Server.AddFault({.Path = fileUrl.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
-  menu.Player->StartPlayback();  // the voice message is not loaded yet
-  EXPECT_FALSE(menu.Player->IsPlaying());
-  const TextGraphic& displayedTime = *menu.Player->TimerText;
+  menu.VoiceMessagePlayer->StartPlayback();  // the voice message is not loaded yet
+  EXPECT_FALSE(menu.VoiceMessagePlayer->IsPlaying());
+  const TextGraphic& displayedTime = *menu.VoiceMessagePlayer->TimerText;
   ASSERT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:02"; }));
-  menu.Player->StartPlayback();
+  menu.VoiceMessagePlayer->StartPlayback();
   EXPECT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:01"; }));
-  EXPECT_TRUE(Rig.RunUntil([&] { return !menu.Player->IsPlaying(); }, 3));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !menu.VoiceMessagePlayer->IsPlaying(); }, 3));
   EXPECT_EQ(displayedTime.Text(), "00:02");
 
   menu.ResolveToggle->SetOn(true);
@@ -649,9 +649,9 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
   for (int i = 0; i < 40; ++i) tag->Comment += " Close valve 12 first.";
   tag->Comment += " Then valve 13, and never the other way round.";
   Phone.Screen->PixelsPerInch = 160;
-  for (const Vector2 screen : {Vector2(320, 480), Vector2(480, 320)}) {
-    SCOPED_TRACE(screen.x);
-    SetScreenSize(static_cast<int>(screen.x), static_cast<int>(screen.y));
+  for (const Vector2 screenSize : {Vector2(320, 480), Vector2(480, 320)}) {
+    SCOPED_TRACE(screenSize.x);
+    SetScreenSize(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
     auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
     const Ref<SceneObject> card = &menu.Object();
     int closeCount = 0;
@@ -662,17 +662,17 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
     const auto lowerEdgeOf = [](const auto& part) { return RectOf(part->Object()).ScreenRectangle().Minimum.y; };
     const float cardBottom = menu.Panel->ScreenRectangle().Minimum.y;
     EXPECT_LT(lowerEdgeOf(menu.Comment), cardBottom);
-    const auto flick = [&](float pixels) {
+    const auto flickUp = [&](float pixels) {
       const Vector2 start(100, 150 - pixels / 2);
       Rig.Press(start);
       Rig.MoveTo(start + Vector2(0, pixels));
       Rig.Release(start + Vector2(0, pixels));
       Rig.Wait(1);
     };
-    for (int i = 0; i < 20 && lowerEdgeOf(menu.ResolveToggle) < cardBottom; ++i) flick(100);
+    for (int i = 0; i < 20 && lowerEdgeOf(menu.ResolveToggle) < cardBottom; ++i) flickUp(100);
     EXPECT_GT(lowerEdgeOf(menu.Comment), cardBottom);
     EXPECT_GT(lowerEdgeOf(menu.ResolveToggle), cardBottom);
-    flick(-100);
+    flickUp(-100);
     EXPECT_EQ(closeCount, 0);
     Destroy(card);
     Rig.RunFrames(2);
@@ -684,15 +684,15 @@ TEST_F(TagScreensTest, ShowsHeightOfTagUnderCursor) {
     root.Add<MobileDepthIndicatorController>();
   };
   const SceneObject& marker = Scene->GetTagById(AddTagOnServer()->Id)->Object();
-  const auto& indicator = *marker.Get<TagIndicatorController>();
-  EXPECT_FALSE(indicator.GetDepth());
+  const auto& heightIndicator = *marker.Get<TagIndicatorController>();
+  EXPECT_FALSE(heightIndicator.GetDepth());
   CameraObject->SetRotation(LookRotation(marker.Position() - CameraObject->Position()));
   Rig.RunFrames(3);
-  ASSERT_TRUE(indicator.GetDepth());
-  EXPECT_NEAR(*indicator.GetDepth(), 1, 0.01);
+  ASSERT_TRUE(heightIndicator.GetDepth());
+  EXPECT_NEAR(*heightIndicator.GetDepth(), 1, 0.01);
   CameraObject->SetEuler({0, 180, 0});
   Rig.RunFrames(3);
-  EXPECT_FALSE(indicator.GetDepth());
+  EXPECT_FALSE(heightIndicator.GetDepth());
   TagIndicatorController::DepthIndicatorTemplate = nullptr;
 }
 
@@ -706,9 +706,9 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
     bool IsGazingAtObject() const override { return static_cast<bool>(ObjectUnderCursor); }
   };
   const Ref<Cursor> cursor = &RoutineHost->Object().Add<Cursor>();
-  const auto screen = SceneObject::Create("Screen");
-  screen->Add<Canvas>();
-  auto& linkScreen = AddPlacemarkPicker(*screen);
+  const auto screenObject = SceneObject::Create("Screen");
+  screenObject->Add<Canvas>();
+  auto& linkScreen = AddPlacemarkPicker(*screenObject);
   linkScreen.Initialize(cursor);
   linkScreen.Object().SetActive(true);
   std::vector<PlacemarkPtr> selectedPlacemarks;
@@ -729,7 +729,7 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   selectedPlacemarks.clear();
   for (const Ref<SceneObject>& nextObjectUnderCursor : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
     cursor->ObjectUnderCursor = &placemark->Placemark();
-    DrawFrames(*screen);
+    DrawFrames(*screenObject);
     const Vector2 buttonCentre = RectOf(linkScreen.SelectButton->Object()).ScreenRectangle().Centre();
     Rig.Press(buttonCentre);
     cursor->ObjectUnderCursor = nextObjectUnderCursor;

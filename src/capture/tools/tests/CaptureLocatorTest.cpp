@@ -18,18 +18,18 @@ struct CaptureLocatorTest : PlomTest {
     CurrentPhone().Ar = Ar;
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    SceneObject& scene = RoutineHost->Object();
-    UserLocation = &scene.Add<UserLocationManager>();
-    UserLocation->Init(&scene.Add<TestRoot>());
+    SceneObject& hostObject = RoutineHost->Object();
+    LocationManager = &hostObject.Add<UserLocationManager>();
+    LocationManager->Init(&hostObject.Add<TestRoot>());
     SetSceneOrigin(0);
-    scene.Add<TrackingWatch>();
-    scene.Add<PhoneLocator>();
-    Receiver = &scene.Add<TestReceiver>();
-    Compass = &scene.Add<TestCompass>();
-    AccuracyManager = &scene.Add<PositionAccuracyManager>();
+    hostObject.Add<TrackingWatch>();
+    hostObject.Add<PhoneLocator>();
+    Receiver = &hostObject.Add<TestReceiver>();
+    Compass = &hostObject.Add<TestCompass>();
+    AccuracyManager = &hostObject.Add<PositionAccuracyManager>();
     AccuracyManager->SetEnabled(false);  // only the tests decide if the scene is reliable
     AccuracyManager->MarkSceneReliable();
-    Locator = &scene.Add<CaptureLocator>();
+    Locator = &hostObject.Add<CaptureLocator>();
     Rig.RunFrames();
     LockAndUnlock();
   }
@@ -44,7 +44,7 @@ struct CaptureLocatorTest : PlomTest {
                              {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
   }
   void SetSceneOrigin(double north) {
-    UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
+    LocationManager->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
   }
   void PlaceCamera(float north) { CameraObject->SetPosition({0, 0, north}); }
   // Moves the camera. While tracking works, the steps grow slowly, because a large first step would look like a jump.
@@ -57,21 +57,21 @@ struct CaptureLocatorTest : PlomTest {
     }
   }
   void TakePhoto() {
-    Locator->StartCapture();
+    Locator->CreateCapturePose();
     Locator->Locate([this](const LocationEstimate& estimate, double heading) {
-      PhotoNorth = (estimate.Position.Latitude - 51.5) * METRES_PER_DEGREE;
+      PhotoMetresNorth = (estimate.Position.Latitude - 51.5) * METRES_PER_DEGREE;
       PhotoHeading = heading;
     });
   }
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
   const Ref<SceneObject> CameraObject = SceneObject::Create("Camera", &*SceneObject::Create("ArSessionOrigin"));
-  Ref<UserLocationManager> UserLocation;
+  Ref<UserLocationManager> LocationManager;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> AccuracyManager;
   Ref<CaptureLocator> Locator;
-  double PhotoNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
+  double PhotoMetresNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
 };
 
 // The scene's position is wrong by only 1 m, and its heading by 5 degrees. So nothing may move the photo.
@@ -79,21 +79,21 @@ TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   Compass->Heading = 5;
   SetFix(1, 4);
   TakePhoto();
-  const auto expectUnchanged = [&](const char* when) { EXPECT_NEAR(PhotoNorth, 0, 0.1) << when; };
+  const auto expectPhotoNotMoved = [&](const char* when) { EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << when; };
   Wait(20);
-  expectUnchanged("GNSS has started");
+  expectPhotoNotMoved("GNSS has started");
   SetFix(27, 4);
   Wait(4);
-  expectUnchanged("a fix is wrong");
+  expectPhotoNotMoved("a fix is wrong");
   WalkTo(200);
   SetFix(184, 4);
   Wait(50);
-  expectUnchanged("the user has walked up the street");
+  expectPhotoNotMoved("the user has walked up the street");
   WalkTo(0);
   SetFix(1, 4);
   AccuracyManager->MarkSceneReliable();
   Wait(1);
-  expectUnchanged("the user has come back and calibrated");
+  expectPhotoNotMoved("the user has come back and calibrated");
   EXPECT_NEAR(PhotoHeading, 5, 0.01);
 }
 
@@ -110,7 +110,7 @@ TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
       SetFix(250 + 25 * second, second < 50 ? 8 : 3);
       Wait(1);
     }
-    EXPECT_NEAR(PhotoNorth, 250, 0.1) << hasGnssStarted;
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1) << hasGnssStarted;
   }
 }
 
@@ -123,7 +123,7 @@ TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
     int VideoSeconds, SecondsAfterCapture;
     float MetresWalked;
     Source BetterSource;
-    bool IsCorrected;
+    bool IsPhotoCorrected;
   } cases[]{{"GNSS just after unlocking", 0, 5, 0, Gnss, true},
             {"GNSS after its start", 0, 20, 0, Gnss, true},
             {"the first fix comes 20 m away", 0, 20, 20, Gnss, true},
@@ -134,7 +134,8 @@ TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
             {"calibrated after a long video", 70, 50, 9, Calibration, true}};
   CameraObject->SetEuler({0, 30, 0});
   Compass->Heading = 70;
-  for (const auto& [description, videoSeconds, secondsAfterCapture, metresWalked, betterSource, isCorrected] : cases) {
+  for (const auto& [description, videoSeconds, secondsAfterCapture, metresWalked, betterSource, isPhotoCorrected] :
+       cases) {
     WalkTo(0);
     LockAndUnlock();
     TakePhoto();
@@ -149,8 +150,8 @@ TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
     betterSource == Gnss ? SetFix(250 + metresWalked * std::cos(glm::radians(40.0)), 4)
                          : AccuracyManager->MarkSceneReliable();
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, betterSource == Gnss && isCorrected ? 250 : 0, 0.1) << description;
-    EXPECT_NEAR(PhotoHeading, betterSource == Calibration && isCorrected ? 30 : 70, 0.01) << description;
+    EXPECT_NEAR(PhotoMetresNorth, betterSource == Gnss && isPhotoCorrected ? 250 : 0, 0.1) << description;
+    EXPECT_NEAR(PhotoHeading, betterSource == Calibration && isPhotoCorrected ? 30 : 70, 0.01) << description;
   }
 }
 
@@ -163,7 +164,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
     LockAndUnlock();
     Wait(3);
   };
-  const auto changeOrigin = [&] {
+  const auto changeTrackingOrigin = [&] {
     Ar->OriginChanged.Invoke();
     Ar->TrackingState = ArTrackingState::SessionTracking;
     SetFix(250, 4);
@@ -171,20 +172,20 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
   };
   driveAndUnlock();
   TakePhoto();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 250, 0.1);
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
 
   LockAndUnlock();
   TakePhoto();
   driveAndUnlock();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "taken at the last site";
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << "taken at the last site";
 
   driveAndUnlock();
   TakePhoto();
   LockAndUnlock();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
 }
 
 // The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must not move.
@@ -201,7 +202,7 @@ TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   SetSceneOrigin(47);
   AccuracyManager->MarkSceneReliable();
   Wait(1);
-  EXPECT_NEAR(PhotoNorth, 0, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1);
 }
 
 // The camera jumps by 3 m, because tracking corrects its map. The user has not moved. The scene is then corrected by
@@ -214,7 +215,7 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   SetSceneOrigin(-3);
   AccuracyManager->MarkSceneReliable();
   Wait(1);
-  EXPECT_NEAR(PhotoNorth, 0, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1);
 }
 
 // The user takes a photo in the dark, where tracking is lost. The photo must keep its GNSS position afterwards.
@@ -232,7 +233,7 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
     Ar->TrackingState = ArTrackingState::SessionTracking;
     AccuracyManager->MarkSceneReliable();
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 59, 0.1) << secondsInForeground;
+    EXPECT_NEAR(PhotoMetresNorth, 59, 0.1) << secondsInForeground;
   }
 }
 
@@ -240,26 +241,26 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
 TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   const struct {
     const char* Description;
-    double SecondsInForeground, SecondsUntilFix, FixNorth, ExpectedNorth;
+    double SecondsInForeground, SecondsUntilFix, FixMetresNorth, ExpectedMetresNorth;
   } cases[]{{"at the next site", 1, 4, 250, 250},
             {"at the next site, with a late fix", 1, 25, 250, 250},
             {"at the next site, long after unlocking", 20, 8, 250, 250},
             {"the user may have walked from the cellar to the fix", 1, 50, 40, 0}};
-  for (const auto& [description, secondsInForeground, secondsUntilFix, fixNorth, expectedNorth] : cases) {
+  for (const auto& [description, secondsInForeground, secondsUntilFix, fixMetresNorth, expectedMetresNorth] : cases) {
     Ar->TrackingState = ArTrackingState::Limited;
     LockAndUnlock();
     Wait(secondsInForeground);
     TakePhoto();
     Wait(secondsUntilFix);
-    SetFix(fixNorth, 4);
+    SetFix(fixMetresNorth, 4);
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, expectedNorth, 0.1) << description;
+    EXPECT_NEAR(PhotoMetresNorth, expectedMetresNorth, 0.1) << description;
     Wait(15);
-    SetFix(fixNorth + 90, 4);
+    SetFix(fixMetresNorth + 90, 4);
     Wait(15);
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(20);
-    EXPECT_NEAR(PhotoNorth, expectedNorth, 0.1) << description << ", later";
+    EXPECT_NEAR(PhotoMetresNorth, expectedMetresNorth, 0.1) << description << ", later";
   }
 }
 
@@ -288,7 +289,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
     CameraObject->SetEuler({0, 220, 0});
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 59, 0.1) << description;
+    EXPECT_NEAR(PhotoMetresNorth, 59, 0.1) << description;
     EXPECT_NEAR(PhotoHeading, 180, 0.1) << description;
   }
 }
@@ -304,13 +305,13 @@ TEST_F(CaptureLocatorTest, NextFixReplacesOldFixOfPhoto) {
     Wait(1);
     SetFix(277, 4);
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 277, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 277, 0.1);
     WalkTo(8);
     SetFix(258, 4);
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 250, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
     Wait(20);
-    EXPECT_NEAR(PhotoNorth, 250, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
   }
 }
 
@@ -322,7 +323,7 @@ TEST_F(CaptureLocatorTest, WrongSceneHeadingDoesNotMovePhoto) {
   WalkTo(5);
   SetFix(245, 0.02);
   Wait(20);
-  EXPECT_NEAR(PhotoNorth, 250, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
 }
 
 }  // namespace

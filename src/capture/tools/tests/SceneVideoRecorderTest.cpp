@@ -14,12 +14,12 @@ struct SceneVideoRecorderTest : PlomTest {
   std::size_t FileCount() const {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(Phone.System->Folder.Path), {}));
   }
-  const VideoFormat Format{.Width = 108, .Height = 192, .FramesPerSecond = 15};
+  const VideoFormat SmallVideoFormat{.Width = 108, .Height = 192, .FramesPerSecond = 15};
   Ref<SceneVideoRecorder> Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
 };
 
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   Rig.Wait(1);
   EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // although the screen has drawn 30
   std::filesystem::path file;
@@ -33,14 +33,14 @@ TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
 }
 
 TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
   EXPECT_EQ(FileCount(), 0u);
 
   Phone.VideoRecorder->Failure = "The disk is full.";
   Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   std::string failure;
   Recorder->Finish([&](const std::filesystem::path&, const std::string& text) { failure = text; });
   Rig.RunFrames(2);
@@ -49,7 +49,7 @@ TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
 }
 
 TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   Rig.Wait(1);
   Recorder->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Rig.RunFrames(2);
@@ -58,7 +58,7 @@ TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
   Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
   Rig.RunFrames(2);
   EXPECT_EQ(ReadFile(file), "film");
-  EXPECT_THROW(Recorder->Start(Format), std::runtime_error);
+  EXPECT_THROW(Recorder->Start(SmallVideoFormat), std::runtime_error);
 }
 
 // Photos must show permanent warnings: the office must also know that the scene may be in the wrong place.
@@ -68,7 +68,7 @@ TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   canvas->Add<Canvas>();
   SceneObject& notificationArea = AddRectangle(*canvas, "Area");
   BuildNotificationArea(notificationArea);
-  auto& toasts = *notificationArea.Get<NotificationManager>();
+  auto& notificationManager = *notificationArea.Get<NotificationManager>();
   const auto visibleTexts = [&] {
     std::string texts;
     for (const SceneObject* toast : notificationArea.Children())
@@ -76,12 +76,12 @@ TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
         texts += toast->Get<NotificationController>()->NotificationText->Text() + " ";
     return texts;
   };
-  toasts.ShowNotificationPermanent(Info, "Loading");
-  toasts.ShowNotificationPermanent(Warning, "Misplaced");
-  toasts.ShowNotification(Warning, "Sent");
+  notificationManager.ShowNotificationPermanent(Info, "Loading");
+  notificationManager.ShowNotificationPermanent(Warning, "Misplaced");
+  notificationManager.ShowNotification(Warning, "Sent");
   const auto screenshot = AsTask(CaptureScreenshot());
   RunCoroutine(screenshot, *RoutineHost);
-  toasts.ShowNotification(Success, "New");
+  notificationManager.ShowNotification(Success, "New");
   EXPECT_EQ(visibleTexts(), "Misplaced ");
   EXPECT_TRUE(Rig.RunUntil([&] { return screenshot.IsCompleted(); }, 1));
   EXPECT_EQ(visibleTexts(), "Loading Misplaced Sent New ");

@@ -64,7 +64,7 @@ TEST_F(VoiceTest, ClosingScreenReleasesMicrophone) {
 }
 
 TEST_F(VoiceTest, StoppingTimerResetsDisplayedTime) {
-  RecordTimer& timer = *Recorder->Timer;
+  RecordTimer& timer = *Recorder->RecordingTimer;
   std::string displayedTime;
   timer.TimerTextUpdated.AddListener(&*RoutineHost, [&](const std::string& text) { displayedTime = text; });
   timer.StartTimer();
@@ -79,19 +79,19 @@ TEST_F(VoiceTest, WavFileContainsRecordedSound) {
   SoundCapturer capturer;
   capturer.StartRecording();
   Wait(2.5);
-  const auto file = capturer.StopRecording(Phone.System->Folder.Path / "message");
-  ASSERT_TRUE(file);
-  EXPECT_EQ(file->filename(), "message.wav");
-  const std::string bytes = ReadFile(*file);
-  const SoundClip clip = DecodeWav(bytes);
-  EXPECT_EQ(bytes.size(), 44 + 2 * clip.Samples.size());
-  EXPECT_NEAR(clip.DurationSeconds(), 2.5, 0.05);
-  EXPECT_NEAR(clip.Samples.back(), 0.25f, 1e-4f);
+  const auto wavFile = capturer.StopRecording(Phone.System->Folder.Path / "message");
+  ASSERT_TRUE(wavFile);
+  EXPECT_EQ(wavFile->filename(), "message.wav");
+  const std::string wavBytes = ReadFile(*wavFile);
+  const SoundClip decodedClip = DecodeWav(wavBytes);
+  EXPECT_EQ(wavBytes.size(), 44 + 2 * decodedClip.Samples.size());
+  EXPECT_NEAR(decodedClip.DurationSeconds(), 2.5, 0.05);
+  EXPECT_NEAR(decodedClip.Samples.back(), 0.25f, 1e-4f);
 
   // The second half of the file is missing.
-  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).DurationSeconds(), 1.25, 0.05);
+  EXPECT_NEAR(DecodeWav(wavBytes.substr(0, wavBytes.size() / 2)).DurationSeconds(), 1.25, 0.05);
   for (const std::size_t byteCount : {0, 11, 20, 40})
-    EXPECT_THROW(DecodeWav(bytes.substr(0, byteCount)), std::runtime_error) << byteCount;
+    EXPECT_THROW(DecodeWav(wavBytes.substr(0, byteCount)), std::runtime_error) << byteCount;
   EXPECT_THROW(DecodeWav("<html>Not found</html>"), std::runtime_error);
 }
 
