@@ -14,11 +14,11 @@ struct RunningApplication {
                               const std::filesystem::path& scenarioPath = {}, const std::string& optionsJson = {})
       : Server({.SitePath = sitePath}) {
     if (!optionsJson.empty()) Folder.Write("options.json", optionsJson);
-    PhoneSetup setup{.DataFolder = Folder.Path,
-                     .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
-    if (!scenarioPath.empty()) setup.ScenarioPath = scenarioPath;
+    PhoneSetup phoneSetup{.DataFolder = Folder.Path,
+                          .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
+    if (!scenarioPath.empty()) phoneSetup.ScenarioPath = scenarioPath;
     PrepareApplication(Server, TimeServer);
-    StartApplication(Rig, Phone, setup);
+    StartApplication(Rig, Phone, phoneSetup);
   }
   // Runs frames until the log has this text. Returns false if that takes more than 300 s on the virtual clock.
   bool RunUntilLogged(std::string_view logText) {
@@ -34,18 +34,18 @@ struct RunningApplication {
 
 // Returns the processor time that this thread needs for the action, without waiting times.
 template <class Action>
-double CpuMillisecondsOf(Action&& action) {
+double MeasureCpuMilliseconds(Action&& action) {
   const auto readCpuMilliseconds = [] {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
   };
-  const double start = readCpuMilliseconds();
+  const double cpuMillisecondsAtStart = readCpuMilliseconds();
   action();
-  return readCpuMilliseconds() - start;
+  return readCpuMilliseconds() - cpuMillisecondsAtStart;
 }
-inline double CpuMillisecondsOfFrames(RunningApplication& application, int frameCount = 1) {
-  return CpuMillisecondsOf([&] { application.Rig.RunFrames(frameCount); });
+inline double MeasureFrameCpuMilliseconds(RunningApplication& application, int frameCount = 1) {
+  return MeasureCpuMilliseconds([&] { application.Rig.RunFrames(frameCount); });
 }
 
 // Processor time of the longest frame, and of all frames together.
@@ -55,7 +55,7 @@ struct FrameTimes {
 inline FrameTimes MeasureFramesUntilLogged(RunningApplication& application, std::string_view logText) {
   FrameTimes frameTimes;
   while (application.Rig.LogCount(logText) == 0) {
-    const double frameMilliseconds = CpuMillisecondsOfFrames(application);
+    const double frameMilliseconds = MeasureFrameCpuMilliseconds(application);
     frameTimes.LongestMilliseconds = std::max(frameTimes.LongestMilliseconds, frameMilliseconds);
     frameTimes.TotalMilliseconds += frameMilliseconds;
   }

@@ -13,7 +13,7 @@ namespace {
 using namespace plom;
 
 std::string CreateSearchResponse() {
-  PlacemarksSearchResult result;
+  PlacemarksSearchResult searchResult;
   for (int i = 0; i < 20000; ++i) {
     auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
     placemark->Id = "pipe-" + std::to_string(i);
@@ -26,9 +26,9 @@ std::string CreateSearchResponse() {
     auto geometry = std::make_shared<LineGeometry>();
     geometry->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
     placemark->Geometry = geometry;
-    result.PlacemarkBaseDataList.push_back(placemark);
+    searchResult.PlacemarkBaseDataList.push_back(placemark);
   }
-  return ToJson(result);
+  return ToJson(searchResult);
 }
 
 class FakeSession : public IExecutionContext {
@@ -54,10 +54,10 @@ class FakeSession : public IExecutionContext {
 struct RoutineHost : Component {};
 
 void ReceivePlacemarks(benchmark::State& state) {
-  const std::string json = CreateSearchResponse();
+  const std::string responseJson = CreateSearchResponse();
   httplib::Server server;
   server.Post(".*", [&](const httplib::Request&, httplib::Response& response) {
-    response.set_content(json.data(), json.size(), "application/json");
+    response.set_content(responseJson.data(), responseJson.size(), "application/json");
   });
   const int port = server.bind_to_any_port("127.0.0.1");
   std::thread serverThread([&] { server.listen_after_bind(); });
@@ -77,7 +77,7 @@ void ReceivePlacemarks(benchmark::State& state) {
     }
     if (searchTask.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
   }
-  state.counters["MB"] = static_cast<double>(json.size()) / 1e6;
+  state.counters["MB"] = static_cast<double>(responseJson.size()) / 1e6;
   state.counters["longest frame ms"] = longestFrameSeconds * 1e3;
   server.stop();
   serverThread.join();

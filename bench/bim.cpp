@@ -19,7 +19,7 @@ struct Model {
 };
 
 template <class Converter>
-Model MakeModel(bool isInteractive) {
+Model MakeBuildingModel(bool isInteractive) {
   const DemoBuilding building;
   Model model{{}, {}, building.TriangleCount()};
   model.Node.IsInteractive = isInteractive;
@@ -39,19 +39,19 @@ Model MakeModel(bool isInteractive) {
 template <class Converter>
 void ConvertModel(benchmark::State& state) {
   TestRig rig;
-  const Model model = MakeModel<Converter>(state.range(0) != 0);
+  const Model model = MakeBuildingModel<Converter>(state.range(0) != 0);
   const Converter converter;
   for (auto _ : state) {
-    const auto root = SceneObject::Create("model");
+    const auto modelObject = SceneObject::Create("model");
     for (const auto& conversion : converter.CreateConversions(model.Node, model.Resources))
       for (const ConvertedMesh& mesh : conversion()) {
-        SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
+        SceneObject::Create(mesh.ElementId, &*modelObject)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)
           for (const TextureMap& textureMap : material.TextureMaps)
             if (textureMap.Texture) benchmark::DoNotOptimize(textureMap.Texture->Pixels().Rgba.data());
       }
     state.PauseTiming();
-    DestroyNow(root);
+    DestroyNow(modelObject);
     rig.RunFrames();
     state.ResumeTiming();
   }
@@ -64,7 +64,7 @@ BENCHMARK(ConvertModel<GlbModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond
 
 template <class Converter>
 void CopyBytes(benchmark::State& state) {
-  const Model model = MakeModel<Converter>(true);
+  const Model model = MakeBuildingModel<Converter>(true);
   for (auto _ : state) {
     std::string copy(*model.Resources.Mesh);
     benchmark::DoNotOptimize(copy.data());

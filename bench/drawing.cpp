@@ -12,7 +12,7 @@ namespace {
 
 using namespace plom;
 
-void FillScene(int objectCount, bool hasOwnMeshes = false) {
+void AddCameraAndObjects(int objectCount, bool hasOwnMeshes = false) {
   const auto camera = SceneObject::Create("eye");
   camera->Add<Camera>();
   const auto materials = [] {
@@ -41,7 +41,7 @@ void ReportTimePerObject(benchmark::State& state) {
 // Measures the engine's own part of the work for a frame: it finds, sorts and groups the objects in view.
 void FillDrawList(benchmark::State& state) {
   TestRig rig;
-  FillScene(static_cast<int>(state.range(0)));
+  AddCameraAndObjects(static_cast<int>(state.range(0)));
   const Camera& camera = *FindObject("eye")->Get<Camera>();
   if (!state.range(1)) camera.Object().SetEuler({0, 180, 0});
   DrawList drawList;
@@ -58,8 +58,8 @@ BENCHMARK(FillDrawList)
 // like the pipes in the application.
 void DrawObjects(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(64, 64);
-  FillScene(static_cast<int>(state.range(0)), state.range(1));
+  const OffscreenContext offscreenContext(64, 64);
+  AddCameraAndObjects(static_cast<int>(state.range(0)), state.range(1));
   for (auto _ : state) DrawFrame({});
   state.counters["calls"] = LastDrawStatistics().DrawCallCount;
   ReportTimePerObject(state);
@@ -69,8 +69,8 @@ BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {
 // Measures the frame in which a photo of 50 megapixels first appears. Its decoding is not included.
 void ShowPhoto(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(64, 64);
-  FillScene(1);
+  const OffscreenContext offscreenContext(64, 64);
+  AddCameraAndObjects(1);
   const std::string jpgFile = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
   for (auto _ : state) {
     state.PauseTiming();
@@ -89,8 +89,8 @@ void LayOutParagraph(benchmark::State& state) {
 BENCHMARK(LayOutParagraph)->Unit(benchmark::kMicrosecond);
 
 void LayOutShortenedName(benchmark::State& state) {
-  const TextFormat format{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
-  for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", format, {100, 0}));
+  const TextFormat textFormat{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
+  for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", textFormat, {100, 0}));
 }
 BENCHMARK(LayOutShortenedName)->Unit(benchmark::kMicrosecond);
 

@@ -8,8 +8,8 @@
 namespace {
 
 const std::string& SearchResponseJson() {
-  static const std::string response = [] {
-    plom::PlacemarksSearchResult result;
+  static const std::string responseJson = [] {
+    plom::PlacemarksSearchResult searchResult;
     for (int i = 0; i < 10000; ++i) {
       auto placemark = std::make_shared<plom::PlacemarkBaseDataViewModel>();
       placemark->Id = "pipe-" + std::to_string(i);
@@ -26,29 +26,29 @@ const std::string& SearchResponseJson() {
       placemark->Geometry = geometry;
       placemark->ObjectTypeData = std::make_shared<plom::PipeLineDataViewModel>();
       placemark->ObjectTypeData->ObjectType = plom::ObjectType::Line;
-      result.PlacemarkBaseDataList.push_back(placemark);
+      searchResult.PlacemarkBaseDataList.push_back(placemark);
     }
-    std::string json = plom::ToJson(result);
+    std::string json = plom::ToJson(searchResult);
     json.reserve(json.size() + 64);
     return json;
   }();
-  return response;
+  return responseJson;
 }
 
 void ParseJsonOnly(benchmark::State& state) {
-  const std::string& response = SearchResponseJson();
+  const std::string& responseJson = SearchResponseJson();
   for (auto _ : state) {
     simdjson::dom::parser parser;
-    benchmark::DoNotOptimize(parser.parse(response).error());
+    benchmark::DoNotOptimize(parser.parse(responseJson).error());
   }
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * responseJson.size()));
 }
 BENCHMARK(ParseJsonOnly)->Unit(benchmark::kMillisecond);
 
 void ReadRecords(benchmark::State& state) {
-  const std::string& response = SearchResponseJson();
-  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(response));
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
+  const std::string& responseJson = SearchResponseJson();
+  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(responseJson));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * responseJson.size()));
 }
 BENCHMARK(ReadRecords)->Unit(benchmark::kMillisecond);
 

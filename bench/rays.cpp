@@ -17,10 +17,11 @@ MeshPtr CreateTerrainMesh(int sideLength) {
   const auto verticesPerRow = static_cast<std::uint32_t>(sideLength + 1);
   for (std::uint32_t z = 0; z + 1 < verticesPerRow; ++z)
     for (std::uint32_t x = 0; x + 1 < verticesPerRow; ++x) {
-      const std::uint32_t cornerIndex = z * verticesPerRow + x;
-      for (const std::uint32_t index : {cornerIndex, cornerIndex + verticesPerRow, cornerIndex + verticesPerRow + 1,
-                                        cornerIndex, cornerIndex + verticesPerRow + 1, cornerIndex + 1})
-        meshData.Indices().push_back(index);
+      const std::uint32_t firstCornerIndex = z * verticesPerRow + x;
+      for (const std::uint32_t vertexIndex :
+           {firstCornerIndex, firstCornerIndex + verticesPerRow, firstCornerIndex + verticesPerRow + 1,
+            firstCornerIndex, firstCornerIndex + verticesPerRow + 1, firstCornerIndex + 1})
+        meshData.Indices().push_back(vertexIndex);
     }
   return std::make_shared<Mesh>(std::move(meshData));
 }
@@ -32,8 +33,8 @@ void RayAgainstTerrain(benchmark::State& state) {
   RayHit hit;
   int iteration = 0;
   for (auto _ : state) {
-    const float angle = static_cast<float>(++iteration % 360);
-    if (!CastRay({{150, 2, 150}, FromEuler({10, angle, 0}) * FORWARD}, 1000, ALL_LAYERS, hit))
+    const float headingDegrees = static_cast<float>(++iteration % 360);
+    if (!CastRay({{150, 2, 150}, FromEuler({10, headingDegrees, 0}) * FORWARD}, 1000, ALL_LAYERS, hit))
       state.SkipWithError("A ray missed.");
   }
 }
@@ -59,18 +60,21 @@ BENCHMARK(BuildTerrainTree)->Unit(benchmark::kMillisecond);
 // for a pipe of 1,000 vertices, because bends are rounded.
 void FirstRayAgainstPipe(benchmark::State& state) {
   TestRig rig;
-  constexpr std::uint32_t SIDE_COUNT = 3;
+  constexpr std::uint32_t PIPE_SIDE_COUNT = 3;
   const auto ringCount = static_cast<std::uint32_t>(state.range(0));
   MeshData meshData;
   for (std::uint32_t ring = 0; ring < ringCount; ++ring)
-    for (std::uint32_t side = 0; side < SIDE_COUNT; ++side) {
-      const float distanceAlongPipe = static_cast<float>(ring) * 0.3f, angle = 2.1f * static_cast<float>(side);
-      meshData.Positions.emplace_back(distanceAlongPipe + std::sin(angle), std::cos(angle),
+    for (std::uint32_t side = 0; side < PIPE_SIDE_COUNT; ++side) {
+      const float distanceAlongPipe = static_cast<float>(ring) * 0.3f,
+                  angleAroundPipe = 2.1f * static_cast<float>(side);
+      meshData.Positions.emplace_back(distanceAlongPipe + std::sin(angleAroundPipe), std::cos(angleAroundPipe),
                                       50 * std::sin(distanceAlongPipe / 30));
-      const std::uint32_t index0 = ring * SIDE_COUNT + side, index1 = ring * SIDE_COUNT + (side + 1) % SIDE_COUNT;
+      const std::uint32_t vertexIndex = ring * PIPE_SIDE_COUNT + side,
+                          nextVertexIndex = ring * PIPE_SIDE_COUNT + (side + 1) % PIPE_SIDE_COUNT;
       if (ring + 1 < ringCount)
-        meshData.Indices().insert(meshData.Indices().end(), {index0, index1, index0 + SIDE_COUNT, index0 + SIDE_COUNT,
-                                                             index1, index1 + SIDE_COUNT});
+        meshData.Indices().insert(meshData.Indices().end(),
+                                  {vertexIndex, nextVertexIndex, vertexIndex + PIPE_SIDE_COUNT,
+                                   vertexIndex + PIPE_SIDE_COUNT, nextVertexIndex, nextVertexIndex + PIPE_SIDE_COUNT});
     }
   auto& collider = SceneObject::Create("pipe")->Add<MeshCollider>();
   RayHit hit;
@@ -99,8 +103,9 @@ void RayAmongColliders(benchmark::State& state) {
   RayHit hit;
   int iteration = 0;
   for (auto _ : state) {
-    const float angle = static_cast<float>(++iteration % 360);
-    benchmark::DoNotOptimize(CastRay({{105, 0.2f, 105}, FromEuler({0, angle, 0}) * FORWARD}, 1000, ALL_LAYERS, hit));
+    const float headingDegrees = static_cast<float>(++iteration % 360);
+    benchmark::DoNotOptimize(
+        CastRay({{105, 0.2f, 105}, FromEuler({0, headingDegrees, 0}) * FORWARD}, 1000, ALL_LAYERS, hit));
   }
 }
 BENCHMARK(RayAmongColliders<BoxCollider>)->Unit(benchmark::kMicrosecond);
@@ -130,20 +135,20 @@ BENCHMARK(PlaceObjectsByRays)->Arg(5000)->Arg(50000)->Unit(benchmark::kMilliseco
 void RayAfterMoves(benchmark::State& state) {
   constexpr int OBJECT_COUNT = 50000;
   TestRig rig;
-  const auto root = SceneObject::Create("root");
-  if (state.range(0) == 2) root->SetAsMovableRoot();
+  const auto parentObject = SceneObject::Create("root");
+  if (state.range(0) == 2) parentObject->SetAsMovableRoot();
   for (int i = 0; i < OBJECT_COUNT; ++i) {
-    const auto object = SceneObject::Create("collider", root.Get());
+    const auto object = SceneObject::Create("collider", parentObject.Get());
     object->SetPosition(GridPosition(i));
     object->Add<MeshCollider>().SetMesh(CubeMesh());
   }
   RayHit hit;
   int iteration = 0;
   for (auto _ : state) {
-    const Vector3 newHeight(0, ++iteration % 2, 0);
+    const Vector3 newHeightVector(0, ++iteration % 2, 0);
     SceneObject& movedObject =
-        state.range(0) ? *root : *root->Child(static_cast<std::size_t>(iteration * 77 % OBJECT_COUNT));
-    movedObject.SetPosition(movedObject.Position() * Vector3(1, 0, 1) + newHeight);
+        state.range(0) ? *parentObject : *parentObject->Child(static_cast<std::size_t>(iteration * 77 % OBJECT_COUNT));
+    movedObject.SetPosition(movedObject.Position() * Vector3(1, 0, 1) + newHeightVector);
     benchmark::DoNotOptimize(CastRay({GridPosition(iteration % OBJECT_COUNT) + UP * 9.0f, -UP}, 1000, ALL_LAYERS, hit));
   }
 }

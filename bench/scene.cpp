@@ -28,7 +28,7 @@ double MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
-constexpr int MODE_CHANGE_FRAMES = 400;  // enough for all placemarks to change to another display mode
+constexpr int MODE_CHANGE_FRAME_COUNT = 400;  // enough for all placemarks to change to another display mode
 
 // Creates a site with 5,000 placemarks round the user, and with additional layers that are empty.
 std::filesystem::path CreateSiteWith5000Placemarks(const TemporaryFolder& folder, int emptyLayerCount = 0) {
@@ -61,21 +61,21 @@ void Build5000Placemarks(benchmark::State& state) {
 
     application.Rig.RunFrames(30);
     constexpr int FRAME_COUNT = 300;
-    state.counters["idle_frame_ms"] = CpuMillisecondsOfFrames(application, FRAME_COUNT) / FRAME_COUNT;
+    state.counters["idle_frame_ms"] = MeasureFrameCpuMilliseconds(application, FRAME_COUNT) / FRAME_COUNT;
 
     auto& scene = SingletonOf<ISceneManager>();
     double longestModeChangeFrame = 0;
     for (const SceneMode mode : {SceneMode::Projections, SceneMode::ProjectionsOnly, SceneMode::SmartProjections}) {
       scene.ChangeProjectionMode(mode);
-      for (int i = 0; i < MODE_CHANGE_FRAMES; ++i)
-        longestModeChangeFrame = std::max(longestModeChangeFrame, CpuMillisecondsOfFrames(application));
+      for (int i = 0; i < MODE_CHANGE_FRAME_COUNT; ++i)
+        longestModeChangeFrame = std::max(longestModeChangeFrame, MeasureFrameCpuMilliseconds(application));
     }
     state.counters["longest_frame_mode_change_ms"] = longestModeChangeFrame;
 
     // Moves the user by 50 m, so that the next placemarks are loaded.
-    TruePose pose = application.Phone->Walk->CurrentPose();
-    pose.Position += Vector3(50, 0, 0);
-    application.Phone->Walk->PlacePhone(pose);
+    TruePose phonePose = application.Phone->Walk->CurrentPose();
+    phonePose.Position += Vector3(50, 0, 0);
+    application.Phone->Walk->PlacePhone(phonePose);
     state.counters["longest_frame_walking_ms"] =
         MeasureFramesUntilLogged(application, "Scene preload end").LongestMilliseconds;
   }
@@ -105,7 +105,7 @@ double HeapKilobytes() {
 // The user walks 200 m along a street. There are always 10,000 placemarks round the user. The argument is the number of
 // frames a second.
 void WalkDenseStreet(benchmark::State& state) {
-  constexpr double WALK_START = 100, WALK_END = 254;  // seconds, as in dense-street.scenario
+  constexpr double WALK_START_SECONDS = 100, WALK_END_SECONDS = 254;  // as in dense-street.scenario
   const double FRAME_SECONDS = 1.0 / static_cast<double>(state.range(0));
   for (auto _ : state) {
     const auto scenarioFolder = ResourceFolder().parent_path() / "scenarios";
@@ -115,28 +115,28 @@ void WalkDenseStreet(benchmark::State& state) {
     const SimulatedWalk& walk = *application.Phone->Walk;
     const double heapKilobytesBefore = HeapKilobytes();
     double kilobytesPerPlacemark = 0;
-    double firstPipeAt = 0, secondsWithoutPipe = 0, longestSecondsWithoutPipe = 0, currentSecondsWithoutPipe = 0,
+    double firstPipeShownAt = 0, secondsWithoutPipe = 0, longestSecondsWithoutPipe = 0, secondsSinceLastPipe = 0,
            totalMilliseconds = 0;
-    std::size_t fewestPlacemarks = SIZE_MAX;
-    while (walk.ElapsedSeconds() < WALK_END) {
-      const double frameMilliseconds = CpuMillisecondsOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
+    std::size_t minPlacemarkCount = SIZE_MAX;
+    while (walk.ElapsedSeconds() < WALK_END_SECONDS) {
+      const double frameMilliseconds = MeasureCpuMilliseconds([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
       const bool isPipeNear = IsPipeNearUser();
-      if (firstPipeAt == 0 && isPipeNear) firstPipeAt = walk.ElapsedSeconds();
-      if (walk.ElapsedSeconds() < WALK_START) continue;
+      if (firstPipeShownAt == 0 && isPipeNear) firstPipeShownAt = walk.ElapsedSeconds();
+      if (walk.ElapsedSeconds() < WALK_START_SECONDS) continue;
       if (kilobytesPerPlacemark == 0)
         kilobytesPerPlacemark = (HeapKilobytes() - heapKilobytesBefore) /
                                 static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
       totalMilliseconds += frameMilliseconds;
-      currentSecondsWithoutPipe = isPipeNear ? 0 : currentSecondsWithoutPipe + FRAME_SECONDS;
+      secondsSinceLastPipe = isPipeNear ? 0 : secondsSinceLastPipe + FRAME_SECONDS;
       secondsWithoutPipe += isPipeNear ? 0 : FRAME_SECONDS;
-      longestSecondsWithoutPipe = std::max(longestSecondsWithoutPipe, currentSecondsWithoutPipe);
-      fewestPlacemarks = std::min(fewestPlacemarks, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
+      longestSecondsWithoutPipe = std::max(longestSecondsWithoutPipe, secondsSinceLastPipe);
+      minPlacemarkCount = std::min(minPlacemarkCount, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
     }
     state.SetIterationTime(totalMilliseconds / 1000);
-    state.counters["first_pipe_s"] = firstPipeAt;
+    state.counters["first_pipe_s"] = firstPipeShownAt;
     state.counters["without_pipe_s"] = secondsWithoutPipe;
     state.counters["longest_without_pipe_s"] = longestSecondsWithoutPipe;
-    state.counters["fewest_placemarks"] = static_cast<double>(fewestPlacemarks);
+    state.counters["fewest_placemarks"] = static_cast<double>(minPlacemarkCount);
     state.counters["kb_per_placemark"] = kilobytesPerPlacemark;
   }
 }
@@ -151,10 +151,11 @@ BENCHMARK(WalkDenseStreet)
 // Creates the site of the dense street with placemarkCount placemarks round the user.
 std::filesystem::path CreateDenseSite(const TemporaryFolder& folder, int placemarkCount) {
   const auto scenarioFolder = ResourceFolder().parent_path() / "scenarios";
-  const double spacing = 0.95 * 10000 / placemarkCount;  // metres; 0.95 m for 10,000 placemarks
-  std::string siteText = ReadFile(scenarioFolder / "dense-street.site");
-  siteText = Replace(siteText, "street dense", "street " + (scenarioFolder / "dense").string());
-  return folder.Write("dense.site", Replace(siteText, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
+  const double placemarkSpacing = 0.95 * 10000 / placemarkCount;  // metres; 0.95 m for 10,000 placemarks
+  std::string siteDescription = ReadFile(scenarioFolder / "dense-street.site");
+  siteDescription = Replace(siteDescription, "street dense", "street " + (scenarioFolder / "dense").string());
+  return folder.Write("dense.site", Replace(siteDescription, " 505 0.95 ",
+                                            Format(" {0} {1} ", int(480 / placemarkSpacing), placemarkSpacing)));
 }
 
 // The user walks with a receiver. Measures frames, including drawing: first while all placemarks are complete, then
@@ -169,13 +170,13 @@ void WalkWithReceiver(benchmark::State& state) {
                                            "location 0.03 0.4 1\ncompass 0.3 0\ngnss \"Rover 7\" 0.02 0.15 10\n");
     RunningApplication application(CreateDenseSite(folder, static_cast<int>(state.range(0))), scenarioPath,
                                    R"({"GnssMode": 2, "StartState": 1})");
-    const OffscreenContext context(540, 1140);
+    const OffscreenContext offscreenContext(540, 1140);
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
     SimulatedWalk& walk = *application.Phone->Walk;
     while (walk.ElapsedSeconds() < 145) application.Rig.RunFrames(1, 0.3);
     std::vector<double> idleFrameMilliseconds, loadingFrameMilliseconds;
     while (walk.ElapsedSeconds() < 210) {
-      const double frameMilliseconds = CpuMillisecondsOf([&] {
+      const double frameMilliseconds = MeasureCpuMilliseconds([&] {
         application.Rig.RunFrames(1, FRAME_SECONDS);
         DrawFrame(PaintCanvases());
       });
@@ -183,12 +184,12 @@ void WalkWithReceiver(benchmark::State& state) {
         (application.Rig.LogCount("Scene preload start") > 0 ? loadingFrameMilliseconds : idleFrameMilliseconds)
             .push_back(frameMilliseconds);
     }
-    const auto reportFrameTimes = [&](const std::string& counterPrefix, std::vector<double>& milliseconds) {
-      if (milliseconds.empty()) return state.SkipWithError("There were no frames.");
-      std::ranges::sort(milliseconds);
-      state.counters[counterPrefix + "_median_ms"] = milliseconds[milliseconds.size() / 2];
-      state.counters[counterPrefix + "_99th_ms"] = milliseconds[milliseconds.size() * 99 / 100];
-      state.counters[counterPrefix + "_longest_ms"] = milliseconds.back();
+    const auto reportFrameTimes = [&](const std::string& counterPrefix, std::vector<double>& frameMilliseconds) {
+      if (frameMilliseconds.empty()) return state.SkipWithError("There were no frames.");
+      std::ranges::sort(frameMilliseconds);
+      state.counters[counterPrefix + "_median_ms"] = frameMilliseconds[frameMilliseconds.size() / 2];
+      state.counters[counterPrefix + "_99th_ms"] = frameMilliseconds[frameMilliseconds.size() * 99 / 100];
+      state.counters[counterPrefix + "_longest_ms"] = frameMilliseconds.back();
     };
     reportFrameTimes("idle", idleFrameMilliseconds);
     reportFrameTimes("loading", loadingFrameMilliseconds);
@@ -203,26 +204,26 @@ void DrawBehindMap(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
     RunningApplication application(CreateSiteWith5000Placemarks(folder));
-    const OffscreenContext context(540, 1140);
+    const OffscreenContext offscreenContext(540, 1140);
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
     const auto measureMeanFrameMilliseconds = [&] {
       constexpr int FRAME_COUNT = 100;
-      const auto drawFrames = [&] {
+      const auto runAndDrawFrames = [&] {
         for (int i = 0; i < FRAME_COUNT; ++i) {
           application.Rig.RunFrames();
           DrawFrame(PaintCanvases());
         }
       };
-      drawFrames();  // not measured, because it also uploads new meshes and textures
-      return CpuMillisecondsOf(drawFrames) / FRAME_COUNT;
+      runAndDrawFrames();  // not measured, because it also uploads new meshes and textures
+      return MeasureCpuMilliseconds(runAndDrawFrames) / FRAME_COUNT;
     };
-    const double sceneMilliseconds = measureMeanFrameMilliseconds();
+    const double sceneFrameMilliseconds = measureMeanFrameMilliseconds();
     SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::OpenMapRequested);
     if (!application.RunUntilLogged("Transit to state Map")) return state.SkipWithError("The map does not open.");
-    const double mapMilliseconds = measureMeanFrameMilliseconds();
-    state.SetIterationTime((sceneMilliseconds + mapMilliseconds) / 1000);
-    state.counters["scene_frame_ms"] = sceneMilliseconds;
-    state.counters["map_frame_ms"] = mapMilliseconds;
+    const double mapFrameMilliseconds = measureMeanFrameMilliseconds();
+    state.SetIterationTime((sceneFrameMilliseconds + mapFrameMilliseconds) / 1000);
+    state.counters["scene_frame_ms"] = sceneFrameMilliseconds;
+    state.counters["map_frame_ms"] = mapFrameMilliseconds;
   }
 }
 BENCHMARK(DrawBehindMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -235,11 +236,11 @@ void SwitchLayers(benchmark::State& state) {
     if (!application.RunUntilLogged("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(60);
     double longestOpeningFrame = 0, longestScrollingFrame = 0, longestSwitchingFrame = 0;
-    const auto measureFrames = [&](double& longestFrameMilliseconds, int frameCount,
-                                   const std::function<void(float)>& prepareFrame = {}) {
+    const auto measureLongestFrame = [&](double& longestFrameMilliseconds, int frameCount,
+                                         const std::function<void(float)>& prepareFrame = {}) {
       for (int i = 0; i < frameCount; ++i) {
         if (prepareFrame) prepareFrame(static_cast<float>(i) / static_cast<float>(frameCount));
-        longestFrameMilliseconds = std::max(longestFrameMilliseconds, CpuMillisecondsOf([&] {
+        longestFrameMilliseconds = std::max(longestFrameMilliseconds, MeasureCpuMilliseconds([&] {
                                               application.Rig.RunFrames();
                                               PaintCanvases();
                                             }));
@@ -247,16 +248,16 @@ void SwitchLayers(benchmark::State& state) {
     };
     for (int i = 0; i < 2; ++i) {
       SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::SceneLayersMenuRequested);
-      measureFrames(longestOpeningFrame, 10);
+      measureLongestFrame(longestOpeningFrame, 10);
       const std::string panelPath = "/DynamicObjects/SceneLayersMenu/Screen/Panel/";
       auto& layerList = *FindObject(panelPath + "Layers")->Get<ScrollView>();
-      measureFrames(longestScrollingFrame, 60, [&](float scrollRatio) {
+      measureLongestFrame(longestScrollingFrame, 60, [&](float scrollRatio) {
         layerList.SetNormalisedPosition({0, scrollRatio});
       });
       auto& waterToggle = *FindObject(panelPath + "Layers/Content/Water")->Get<Toggle>();
       waterToggle.SetOn(!waterToggle.IsOn());
       FindObject(panelPath + "Close")->Get<Button>()->Click();
-      measureFrames(longestSwitchingFrame, 400);
+      measureLongestFrame(longestSwitchingFrame, 400);
     }
     state.SetIterationTime((longestOpeningFrame + longestScrollingFrame + longestSwitchingFrame) / 1000);
     state.counters["longest_frame_opening_ms"] = longestOpeningFrame;
@@ -273,7 +274,7 @@ void OpenTools(benchmark::State& state) {
   constexpr double TOOL_CHANGE_SECONDS = 2;  // enough for a tool to open or close
   constexpr struct {
     const char* Name;
-    MainSceneEvent OpenEvent, CloseEvent;
+    MainSceneEvent OpeningEvent, ClosingEvent;
   } tools[]{{"note", ReportRequested, ExitReport},
             {"tag", TagCreationRequested, CloseTagCreationRequested},
             {"object", DataCollectionRequested, CloseDataCollectionRequested},
@@ -288,13 +289,13 @@ void OpenTools(benchmark::State& state) {
     application.Rig.RunFrames(100);
     double totalMilliseconds = 0;
     for (const char* counterPrefix : {"first_", "again_"})
-      for (const auto& [toolName, openEvent, closeEvent] : tools) {
+      for (const auto& [toolName, openingEvent, closingEvent] : tools) {
         double longestFrameMilliseconds = 0;
-        for (const MainSceneEvent event : {openEvent, closeEvent}) {
+        for (const MainSceneEvent event : {openingEvent, closingEvent}) {
           SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
           const double endSeconds = application.Rig.Clock().MonotonicSeconds() + TOOL_CHANGE_SECONDS;
           while (application.Rig.Clock().MonotonicSeconds() < endSeconds)
-            longestFrameMilliseconds = std::max(longestFrameMilliseconds, CpuMillisecondsOfFrames(application));
+            longestFrameMilliseconds = std::max(longestFrameMilliseconds, MeasureFrameCpuMilliseconds(application));
         }
         state.counters[counterPrefix + std::string(toolName) + "_ms"] = longestFrameMilliseconds;
         totalMilliseconds += longestFrameMilliseconds;
@@ -326,9 +327,9 @@ void LoadShore(benchmark::State& state) {
     double longestFrameMilliseconds = 0, totalMilliseconds = 0;
     for (int remainingFrames = 60; remainingFrames > 0;
          remainingFrames -= application.Rig.LogCount("End load scene") > 0) {
-      const double milliseconds = CpuMillisecondsOfFrames(application);
-      longestFrameMilliseconds = std::max(longestFrameMilliseconds, milliseconds);
-      totalMilliseconds += milliseconds;
+      const double frameMilliseconds = MeasureFrameCpuMilliseconds(application);
+      longestFrameMilliseconds = std::max(longestFrameMilliseconds, frameMilliseconds);
+      totalMilliseconds += frameMilliseconds;
     }
     state.SetIterationTime(totalMilliseconds / 1000);
     state.counters["longest_frame_ms"] = longestFrameMilliseconds;
@@ -348,12 +349,12 @@ void StartToFirstPlacemark(benchmark::State& state) {
     application.RunUntilLogged("Start load scene");
     const double calibratedAt = MillisecondsSince(startTime);
     application.RunUntilLogged("placemarks from server");
-    const double loadedAt = MillisecondsSince(startTime);
-    state.SetIterationTime(loadedAt / 1000);
+    const double placemarksLoadedAt = MillisecondsSince(startTime);
+    state.SetIterationTime(placemarksLoadedAt / 1000);
     state.counters["start_ms"] = startedAt;
     state.counters["sign_in_ms"] = signedInAt - startedAt;
     state.counters["calibration_ms"] = calibratedAt - signedInAt;
-    state.counters["load_ms"] = loadedAt - calibratedAt;
+    state.counters["load_ms"] = placemarksLoadedAt - calibratedAt;
   }
 }
 BENCHMARK(StartToFirstPlacemark)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -57,7 +57,7 @@ void FillWithCards(SceneObject& canvas) {
 template <void (*FillCanvas)(SceneObject&)>
 void RepaintCanvas(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(400, 400);
+  const OffscreenContext offscreenContext(400, 400);
   SceneObject& canvas = AddCanvas();
   FillCanvas(canvas);
   for (auto _ : state) {
@@ -72,7 +72,7 @@ BENCHMARK(RepaintCanvas<FillWithCards>)->Unit(benchmark::kMicrosecond);
 
 void DrawUnchangedCanvas(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(400, 400);
+  const OffscreenContext offscreenContext(400, 400);
   FillWithImages(AddCanvas());
   for (auto _ : state) DrawFrame(PaintCanvases());
 }
@@ -81,10 +81,10 @@ BENCHMARK(DrawUnchangedCanvas)->Unit(benchmark::kMicrosecond);
 void ScrollList(benchmark::State& state) {
   TestRig rig;
   SceneObject& canvas = AddCanvas();
-  auto& list = AddScrollView(canvas, "List");
-  RectOf(list.Object()).FillParent();
+  auto& scrollView = AddScrollView(canvas, "List");
+  RectOf(scrollView.Object()).FillParent();
   for (int i = 0; i < state.range(0); ++i)
-    AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i))
+    AddButton(scrollView.Content->Object(), "Row", "Row " + std::to_string(i))
         .Object()
         .GetOrAdd<LayoutElement>()
         .PreferredSize = {-1, 50};
@@ -92,7 +92,7 @@ void ScrollList(benchmark::State& state) {
   float scrollOffset = 0;
   for (auto _ : state) {
     scrollOffset = scrollOffset > 1000 ? 0 : scrollOffset + 3;
-    list.Content->SetAnchoredPosition({0, scrollOffset});
+    scrollView.Content->SetAnchoredPosition({0, scrollOffset});
     benchmark::DoNotOptimize(PaintCanvases());
   }
 }

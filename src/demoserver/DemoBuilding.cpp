@@ -12,8 +12,8 @@ constexpr int BAY_LENGTH = 3, EAVES_HEIGHT = 6;  // metres
 constexpr int TUBE_SIDES = 12, BALL_RINGS = 6;
 constexpr int TEXTURE_SIZE = 128;  // pixels in width and height
 
-Colour ColourOf(DemoBuilding::Finish finish) {
-  switch (finish) {
+Colour ColourOf(DemoBuilding::Finish surfaceFinish) {
+  switch (surfaceFinish) {
     case DemoBuilding::Finish::Tiles: return {0.72f, 0.74f, 0.76f, 1};
     case DemoBuilding::Finish::Bricks: return {0.71f, 0.36f, 0.27f, 1};
     case DemoBuilding::Finish::Wood: return {0.65f, 0.46f, 0.28f, 1};
@@ -24,20 +24,21 @@ Colour ColourOf(DemoBuilding::Finish finish) {
 
 // The first three values of Finish have a texture, which covers one square metre. The others have a plain colour.
 constexpr int TEXTURE_COUNT = 3;
-bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
+bool HasTexture(DemoBuilding::Finish surfaceFinish) { return static_cast<int>(surfaceFinish) < TEXTURE_COUNT; }
 
-Image DrawTexture(DemoBuilding::Finish finish) {
-  const Colour colour = ColourOf(finish), jointColour = Mix(colour, WHITE, 0.55f);
+Image DrawTexture(DemoBuilding::Finish surfaceFinish) {
+  const Colour colour = ColourOf(surfaceFinish), jointColour = Mix(colour, WHITE, 0.55f);
   Image image(TEXTURE_SIZE, TEXTURE_SIZE, colour);
   for (int y = 0; y < TEXTURE_SIZE; ++y)
     for (int x = 0; x < TEXTURE_SIZE; ++x) {
-      const int row = y / (TEXTURE_SIZE / 8);
-      const bool isJoint = finish == DemoBuilding::Finish::Tiles
-                               ? x % (TEXTURE_SIZE / 2) < 3 || y % (TEXTURE_SIZE / 2) < 3
-                           : finish == DemoBuilding::Finish::Bricks
-                               ? y % (TEXTURE_SIZE / 8) < 2 || (x + row % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
-                               : y % (TEXTURE_SIZE / 4) < 2;
-      if (isJoint) image.SetPixel(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
+      const int brickRow = y / (TEXTURE_SIZE / 8);
+      const bool isJointPixel =
+          surfaceFinish == DemoBuilding::Finish::Tiles ? x % (TEXTURE_SIZE / 2) < 3 || y % (TEXTURE_SIZE / 2) < 3
+          : surfaceFinish == DemoBuilding::Finish::Bricks
+              ? y % (TEXTURE_SIZE / 8) < 2 || (x + brickRow % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
+              : y % (TEXTURE_SIZE / 4) < 2;
+      if (isJointPixel)
+        image.SetPixel(x, y, surfaceFinish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
     }
   return image;
 }
@@ -78,8 +79,8 @@ void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
 // returns the position and the normal of a vertex.
 template <class VertexAt>
 void AddRings(MeshData& mesh, int segmentCount, VertexAt vertexAt) {
-  const auto firstVertex = static_cast<std::uint32_t>(mesh.Positions.size());
-  constexpr std::uint32_t RING_VERTICES = TUBE_SIDES + 1;
+  const auto firstVertexIndex = static_cast<std::uint32_t>(mesh.Positions.size());
+  constexpr std::uint32_t RING_VERTEX_COUNT = TUBE_SIDES + 1;
   for (int ring = 0; ring <= segmentCount; ++ring)
     for (int side = 0; side <= TUBE_SIDES; ++side) {
       const auto [position, normal] =
@@ -88,8 +89,9 @@ void AddRings(MeshData& mesh, int segmentCount, VertexAt vertexAt) {
     }
   for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(segmentCount); ++ring)
     for (std::uint32_t side = 0; side < TUBE_SIDES; ++side) {
-      const std::uint32_t cornerIndex = firstVertex + ring * RING_VERTICES + side;
-      AddQuad(mesh, {cornerIndex, cornerIndex + 1, cornerIndex + RING_VERTICES + 1, cornerIndex + RING_VERTICES});
+      const std::uint32_t vertexIndex = firstVertexIndex + ring * RING_VERTEX_COUNT + side;
+      AddQuad(mesh,
+              {vertexIndex, vertexIndex + 1, vertexIndex + RING_VERTEX_COUNT + 1, vertexIndex + RING_VERTEX_COUNT});
     }
 }
 
@@ -127,31 +129,33 @@ std::array<std::uint8_t, 4> BytesOf(Colour colour) {
 // ---- the hall ----
 
 DemoBuilding::DemoBuilding(int length) {
-  const auto northY = static_cast<float>(WIDTH), topZ = static_cast<float>(EAVES_HEIGHT);
+  const auto northEdgeY = static_cast<float>(WIDTH), eavesZ = static_cast<float>(EAVES_HEIGHT);
   for (int i = 0; i < length; i += BAY_LENGTH) {
-    const auto westX = static_cast<float>(i), eastX = static_cast<float>(std::min(i + BAY_LENGTH, length));
-    AddBox("Floor", Finish::Tiles, {westX, 0, -0.3f}, {eastX, northY, 0});
-    for (const float wallY : {0.0f, northY - 0.3f}) {
-      AddBox("Wall", Finish::Bricks, {westX, wallY, 0}, {eastX, wallY + 0.3f, 1});
-      AddBox("Window", Finish::Glass, {westX + 0.1f, wallY + 0.13f, 1}, {eastX - 0.1f, wallY + 0.17f, topZ - 0.3f});
-      MeshData& windowFrame = AddElement("Window frame", Finish::Steel).Shape;
-      for (const float postX : {westX, (westX + eastX) / 2 - 0.05f, eastX - 0.1f})
-        AddCuboid(windowFrame, {postX, wallY + 0.1f, 1}, {postX + 0.1f, wallY + 0.2f, topZ - 0.3f});
-      AddBox("Beam", Finish::Steel, {westX, wallY, topZ - 0.3f}, {eastX, wallY + 0.3f, topZ});
+    const auto bayWestX = static_cast<float>(i), bayEastX = static_cast<float>(std::min(i + BAY_LENGTH, length));
+    AddBox("Floor", Finish::Tiles, {bayWestX, 0, -0.3f}, {bayEastX, northEdgeY, 0});
+    for (const float wallY : {0.0f, northEdgeY - 0.3f}) {
+      AddBox("Wall", Finish::Bricks, {bayWestX, wallY, 0}, {bayEastX, wallY + 0.3f, 1});
+      AddBox("Window", Finish::Glass, {bayWestX + 0.1f, wallY + 0.13f, 1},
+             {bayEastX - 0.1f, wallY + 0.17f, eavesZ - 0.3f});
+      MeshData& windowFrameMesh = AddElement("Window frame", Finish::Steel).Shape;
+      for (const float windowPostX : {bayWestX, (bayWestX + bayEastX) / 2 - 0.05f, bayEastX - 0.1f})
+        AddCuboid(windowFrameMesh, {windowPostX, wallY + 0.1f, 1}, {windowPostX + 0.1f, wallY + 0.2f, eavesZ - 0.3f});
+      AddBox("Beam", Finish::Steel, {bayWestX, wallY, eavesZ - 0.3f}, {bayEastX, wallY + 0.3f, eavesZ});
     }
-    for (const float rowY : {3.0f, northY - 3}) {
-      AddTube(AddElement("Column", Finish::Steel).Shape, {westX + 0.5f, rowY, 0}, {westX + 0.5f, rowY, topZ}, 0.15f);
-      MeshData& bench = AddElement("Bench", Finish::Wood).Shape;
-      AddCuboid(bench, {westX + 1, rowY - 0.25f, 0.4f}, {eastX - 0.4f, rowY + 0.25f, 0.46f});
-      for (const float legX : {westX + 1.1f, eastX - 0.6f})
-        AddCuboid(bench, {legX, rowY - 0.2f, 0}, {legX + 0.08f, rowY + 0.2f, 0.4f});
+    for (const float columnRowY : {3.0f, northEdgeY - 3}) {
+      AddTube(AddElement("Column", Finish::Steel).Shape, {bayWestX + 0.5f, columnRowY, 0},
+              {bayWestX + 0.5f, columnRowY, eavesZ}, 0.15f);
+      MeshData& benchMesh = AddElement("Bench", Finish::Wood).Shape;
+      AddCuboid(benchMesh, {bayWestX + 1, columnRowY - 0.25f, 0.4f}, {bayEastX - 0.4f, columnRowY + 0.25f, 0.46f});
+      for (const float benchLegX : {bayWestX + 1.1f, bayEastX - 0.6f})
+        AddCuboid(benchMesh, {benchLegX, columnRowY - 0.2f, 0}, {benchLegX + 0.08f, columnRowY + 0.2f, 0.4f});
     }
   }
   // Adds the walls at the western and the eastern end, each with a gate in the middle.
   for (const float wallX : {0.0f, static_cast<float>(length) - 0.3f}) {
-    AddBox("Wall", Finish::Bricks, {wallX, 0.3f, 0}, {wallX + 0.3f, northY / 2 - 2, topZ});
-    AddBox("Wall", Finish::Bricks, {wallX, northY / 2 + 2, 0}, {wallX + 0.3f, northY - 0.3f, topZ});
-    AddBox("Lintel", Finish::Steel, {wallX, northY / 2 - 2, 3}, {wallX + 0.3f, northY / 2 + 2, topZ});
+    AddBox("Wall", Finish::Bricks, {wallX, 0.3f, 0}, {wallX + 0.3f, northEdgeY / 2 - 2, eavesZ});
+    AddBox("Wall", Finish::Bricks, {wallX, northEdgeY / 2 + 2, 0}, {wallX + 0.3f, northEdgeY - 0.3f, eavesZ});
+    AddBox("Lintel", Finish::Steel, {wallX, northEdgeY / 2 - 2, 3}, {wallX + 0.3f, northEdgeY / 2 + 2, eavesZ});
   }
   for (int east = 0; east < length; ++east) AddRoofSection(east);
 }
@@ -167,26 +171,26 @@ void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, 
 // Adds one metre of the roof's frame: an upper and a lower grid of tubes, connected by slanting tubes.
 void DemoBuilding::AddRoofSection(int east) {
   constexpr float TUBE_RADIUS = 0.025f, BALL_RADIUS = 0.06f;
-  MeshData& roof = AddElement("Roof frame", Finish::Steel).Shape;
+  MeshData& roofFrameMesh = AddElement("Roof frame", Finish::Steel).Shape;
   const auto upperJointAt = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
   const auto lowerJointAt = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
   for (int j = 0; j <= WIDTH; ++j) {
-    AddBall(roof, upperJointAt(0, j), BALL_RADIUS);
-    AddTube(roof, upperJointAt(0, j), upperJointAt(1, j), TUBE_RADIUS);
+    AddBall(roofFrameMesh, upperJointAt(0, j), BALL_RADIUS);
+    AddTube(roofFrameMesh, upperJointAt(0, j), upperJointAt(1, j), TUBE_RADIUS);
     if (j == WIDTH) break;
-    AddTube(roof, upperJointAt(0, j), upperJointAt(0, j + 1), TUBE_RADIUS);
-    AddBall(roof, lowerJointAt(0, j), BALL_RADIUS);
-    AddTube(roof, lowerJointAt(0, j), lowerJointAt(1, j), TUBE_RADIUS);
-    if (j + 1 < WIDTH) AddTube(roof, lowerJointAt(0, j), lowerJointAt(0, j + 1), TUBE_RADIUS);
+    AddTube(roofFrameMesh, upperJointAt(0, j), upperJointAt(0, j + 1), TUBE_RADIUS);
+    AddBall(roofFrameMesh, lowerJointAt(0, j), BALL_RADIUS);
+    AddTube(roofFrameMesh, lowerJointAt(0, j), lowerJointAt(1, j), TUBE_RADIUS);
+    if (j + 1 < WIDTH) AddTube(roofFrameMesh, lowerJointAt(0, j), lowerJointAt(0, j + 1), TUBE_RADIUS);
     for (const int i : {0, 1})
-      for (const int k : {0, 1}) AddTube(roof, lowerJointAt(0, j), upperJointAt(i, j + k), TUBE_RADIUS);
+      for (const int k : {0, 1}) AddTube(roofFrameMesh, lowerJointAt(0, j), upperJointAt(i, j + k), TUBE_RADIUS);
   }
 }
 
 std::size_t DemoBuilding::TriangleCount() const {
-  std::size_t count = 0;
-  for (const Element& element : _elements) count += element.Shape.Indices().size() / 3;
-  return count;
+  std::size_t triangleCount = 0;
+  for (const Element& element : _elements) triangleCount += element.Shape.Indices().size() / 3;
+  return triangleCount;
 }
 
 // ---- file formats ----
@@ -195,94 +199,98 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   constexpr std::uint16_t ATLAS_MIDDLE = 32768, ATLAS_END = 65535;  // texture coordinates
   std::string positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges;
   std::int32_t triangleCount = 0;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    const Element& element = _elements[id];
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    const Element& element = _elements[elementId];
     // The atlas has four regions: three textures, and a white region for elements without a texture.
     const int textureIndex = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);
-    const std::uint16_t left = textureIndex % 2 == 0 ? 0 : ATLAS_MIDDLE, top = textureIndex / 2 == 0 ? 0 : ATLAS_MIDDLE;
-    const std::array<std::uint16_t, 4> textureRegion{left, top, left == 0 ? ATLAS_MIDDLE : ATLAS_END,
-                                                     top == 0 ? ATLAS_MIDDLE : ATLAS_END};
+    const std::uint16_t regionLeft = textureIndex % 2 == 0 ? 0 : ATLAS_MIDDLE,
+                        regionTop = textureIndex / 2 == 0 ? 0 : ATLAS_MIDDLE;
+    const std::array<std::uint16_t, 4> textureRegion{regionLeft, regionTop, regionLeft == 0 ? ATLAS_MIDDLE : ATLAS_END,
+                                                     regionTop == 0 ? ATLAS_MIDDLE : ATLAS_END};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));
-    for (const std::uint32_t index : element.Shape.Indices()) {
-      Append(positions, element.Shape.Positions[index]);
-      Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
-      Append(uvs, Vector2(element.Shape.Uv0[index]));
+    for (const std::uint32_t vertexIndex : element.Shape.Indices()) {
+      Append(positions, element.Shape.Positions[vertexIndex]);
+      Append(normals, hasNormals ? element.Shape.Normals[vertexIndex] : Vector3(0));
+      Append(uvs, Vector2(element.Shape.Uv0[vertexIndex]));
       Append(colours, colour);
       Append(textureRegions, textureRegion);
     }
     const auto elementTriangleCount = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
-    Append(elementIds, static_cast<std::int64_t>(id));
+    Append(elementIds, static_cast<std::int64_t>(elementId));
     Append(triangleRanges, std::array{triangleCount, triangleCount + elementTriangleCount - 1});
     triangleCount += elementTriangleCount;
   }
-  std::string mesh;
-  Append(mesh, std::array{3 * triangleCount, static_cast<std::int32_t>(_elements.size())});
-  for (const std::string& part : {positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges})
-    mesh += part;
-  return mesh;
+  std::string meshFile;
+  Append(meshFile, std::array{3 * triangleCount, static_cast<std::int32_t>(_elements.size())});
+  for (const std::string& meshFilePart : {positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges})
+    meshFile += meshFilePart;
+  return meshFile;
 }
 
 std::string DemoBuilding::I3sTexture() const {
   Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
   for (int textureIndex = 0; textureIndex < TEXTURE_COUNT; ++textureIndex) {
     const Image texture = DrawTexture(static_cast<Finish>(textureIndex));
-    const int left = textureIndex % 2 * TEXTURE_SIZE, bottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
+    const int regionLeft = textureIndex % 2 * TEXTURE_SIZE, regionBottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
     for (int y = 0; y < TEXTURE_SIZE; ++y)
-      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(left + x, bottom + y, texture.PixelAt(x, y));
+      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(regionLeft + x, regionBottom + y, texture.PixelAt(x, y));
   }
   return EncodePng(atlas);
 }
 
 std::string DemoBuilding::IModel() const {
-  constexpr std::size_t HEADER_SIZE = 24, INDEX_SIZE = 4, VERTEX_SIZE = 44;
-  std::string model;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    const MeshData& shape = _elements[id].Shape;
-    auto colour = BytesOf(ColourOf(_elements[id].Surface));
+  constexpr std::size_t ELEMENT_HEADER_SIZE = 24, INDEX_SIZE = 4, VERTEX_SIZE = 44;
+  std::string modelFile;
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    const MeshData& elementMesh = _elements[elementId].Shape;
+    auto colour = BytesOf(ColourOf(_elements[elementId].Surface));
     colour[3] = static_cast<std::uint8_t>(255 - colour[3]);
-    const std::size_t indexCount = shape.Indices().size(), vertexCount = shape.Positions.size();
-    Append(model, static_cast<std::int32_t>(HEADER_SIZE + indexCount * INDEX_SIZE + vertexCount * VERTEX_SIZE));
-    Append(model, static_cast<std::int64_t>(id));
-    Append(model, colour);
-    Append(model, std::array{static_cast<std::int32_t>(indexCount), static_cast<std::int32_t>(vertexCount)});
-    for (const std::uint32_t index : shape.Indices()) Append(model, index);
-    for (const Vector3& position : shape.Positions) Append(model, glm::dvec3(position));
-    for (const Vector3& normal : shape.Normals) Append(model, normal);
-    for (const Vector4& uv : shape.Uv0) Append(model, Vector2(uv));
+    const std::size_t indexCount = elementMesh.Indices().size(), vertexCount = elementMesh.Positions.size();
+    Append(modelFile,
+           static_cast<std::int32_t>(ELEMENT_HEADER_SIZE + indexCount * INDEX_SIZE + vertexCount * VERTEX_SIZE));
+    Append(modelFile, static_cast<std::int64_t>(elementId));
+    Append(modelFile, colour);
+    Append(modelFile, std::array{static_cast<std::int32_t>(indexCount), static_cast<std::int32_t>(vertexCount)});
+    for (const std::uint32_t vertexIndex : elementMesh.Indices()) Append(modelFile, vertexIndex);
+    for (const Vector3& position : elementMesh.Positions) Append(modelFile, glm::dvec3(position));
+    for (const Vector3& normal : elementMesh.Normals) Append(modelFile, normal);
+    for (const Vector4& uv : elementMesh.Uv0) Append(modelFile, Vector2(uv));
   }
-  return model;
+  return modelFile;
 }
 
 std::string DemoBuilding::Glb(GlbWriter::Compression compression) const {
   const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
-  GlbWriter writer(compression);
+  GlbWriter glbWriter(compression);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    MeshData shape = _elements[id].Shape;
-    std::ranges::transform(shape.Positions, shape.Positions.begin(), toGlbAxes);
-    std::ranges::transform(shape.Normals, shape.Normals.begin(), toGlbAxes);
-    meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", writer.AddMesh(shape),
-                            static_cast<int>(_elements[id].Surface)));
-    nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", id));
-    roots.push_back(std::to_string(id));
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    MeshData elementMesh = _elements[elementId].Shape;
+    std::ranges::transform(elementMesh.Positions, elementMesh.Positions.begin(), toGlbAxes);
+    std::ranges::transform(elementMesh.Normals, elementMesh.Normals.begin(), toGlbAxes);
+    meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", glbWriter.AddMesh(elementMesh),
+                            static_cast<int>(_elements[elementId].Surface)));
+    nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", elementId));
+    roots.push_back(std::to_string(elementId));
   }
-  for (int finishIndex = 0; finishIndex <= static_cast<int>(Finish::Glass); ++finishIndex) {
-    const auto finish = static_cast<Finish>(finishIndex);
-    if (HasTexture(finish)) {
-      images.push_back(
-          Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(DrawTexture(finish)))));
-      textures.push_back(Format(R"({{"source":{0}}})", finishIndex));
-      materials.push_back(Format(
-          R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", finishIndex));
+  for (int surfaceFinishIndex = 0; surfaceFinishIndex <= static_cast<int>(Finish::Glass); ++surfaceFinishIndex) {
+    const auto surfaceFinish = static_cast<Finish>(surfaceFinishIndex);
+    if (HasTexture(surfaceFinish)) {
+      images.push_back(Format(R"({{"bufferView":{0},"mimeType":"image/png"}})",
+                              glbWriter.AddPicture(EncodePng(DrawTexture(surfaceFinish)))));
+      textures.push_back(Format(R"({{"source":{0}}})", surfaceFinishIndex));
+      materials.push_back(
+          Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})",
+                 surfaceFinishIndex));
       continue;
     }
-    const auto toLinear = [](float gamma) { return std::pow(gamma, 2.2f); };
-    const Colour colour = ColourOf(finish);
+    const auto gammaToLinear = [](float gamma) { return std::pow(gamma, 2.2f); };
+    const Colour colour = ColourOf(surfaceFinish);
     materials.push_back(Format(
         R"({{"pbrMetallicRoughness":{{"baseColorFactor":[{0},{1},{2},{3}],"metallicFactor":0}},"alphaMode":"{4}"}})",
-        toLinear(colour.R), toLinear(colour.G), toLinear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
+        gammaToLinear(colour.R), gammaToLinear(colour.G), gammaToLinear(colour.B), colour.A,
+        colour.A < 1 ? "BLEND" : "OPAQUE"));
   }
-  return writer.CreateFile(Format(
+  return glbWriter.CreateFile(Format(
       R"("scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],"textures":[{4}],)"
       R"("images":[{5}])",
       Join(roots, ","), Join(nodes, ","), Join(meshes, ","), Join(materials, ","), Join(textures, ","),

@@ -23,7 +23,7 @@ class DemoBuilding {
   const std::vector<Element>& Elements() const { return _elements; }
   std::size_t TriangleCount() const;
 
-  // These functions return the files of the model. Only Glb() has other axes than Element::Shape.
+  // These functions return the files of the model. Only the GLB file has other axes than Element::Shape.
   std::string I3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
   std::string I3sTexture() const;
   std::string IModel() const;

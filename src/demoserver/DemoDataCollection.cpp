@@ -30,21 +30,21 @@ class DataCollectionService : public DemoService {
     AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity,
              &DataCollectionService::CreatePlacemark);
     AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
-             &DataCollectionService::ChangeAttributes);
+             &DataCollectionService::ChangePlacemarkAttributes);
     AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity,
-             &DataCollectionService::ChangePosition);
+             &DataCollectionService::ChangePlacemarkPosition);
     AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
              &DataCollectionService::DeletePlacemark);
   }
 
  private:
-  ServiceResponse ListTemplates(const Call& call) {
+  ServiceResponse ListTemplates(const ApiCall& apiCall) {
     std::vector<PlacemarkCreationTemplateViewModel> templates;
     for (PlacemarkCreationTemplateViewModel creationTemplate : Site.Templates) {
-      if (creationTemplate.CompanySlug != call.Arguments[0] ||
-          !HasLayer(TeamOf(call), creationTemplate.Template->SceneLayer))
+      if (creationTemplate.CompanySlug != apiCall.PathArguments[0] ||
+          !HasLayer(FindRequestedTeam(apiCall), creationTemplate.Template->SceneLayer))
         continue;
-      creationTemplate.MeshImageUrl = Url() + "/pictures/" + PercentEncode(creationTemplate.Template->Id);
+      creationTemplate.MeshImageUrl = ServerUrl() + "/pictures/" + PercentEncode(creationTemplate.Template->Id);
       creationTemplate.Template =
           std::make_shared<PlacemarkFullDataViewModel>(WithSymbolImage(*creationTemplate.Template));
       templates.push_back(std::move(creationTemplate));
@@ -52,92 +52,97 @@ class DataCollectionService : public DemoService {
     return JsonResponse(templates);
   }
 
-  const PlacemarkCreationTemplateViewModel& TemplateOf(const Call& call) const {
+  const PlacemarkCreationTemplateViewModel& FindRequestedTemplate(const ApiCall& apiCall) const {
     for (const PlacemarkCreationTemplateViewModel& creationTemplate : Site.Templates)
-      if (creationTemplate.DataSourceSlug == call.Arguments[2] &&
-          creationTemplate.FeatureLayerConfigurationId == Guid::Parse(call.Arguments[3]))
+      if (creationTemplate.DataSourceSlug == apiCall.PathArguments[2] &&
+          creationTemplate.FeatureLayerConfigurationId == Guid::Parse(apiCall.PathArguments[3]))
         return creationTemplate;
     throw HttpError{404, "There is no such feature layer."};
   }
 
-  ServiceResponse ListAttributes(const Call& call) { return JsonResponse(TemplateOf(call).AttributesInfos.value()); }
+  ServiceResponse ListAttributes(const ApiCall& apiCall) {
+    return JsonResponse(FindRequestedTemplate(apiCall).AttributesInfos.value());
+  }
 
-  void SetAttributes(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& changes,
-                     const JsonMap<AttributeInfoViewModel>& definitions) {
-    for (const KeyValue& change : changes) {
-      const AttributeInfoViewModel* attribute = FindIn(definitions, change.Key);
-      if (!attribute) throw HttpError{400, "There is no attribute \"" + change.Key + "\"."};
-      const std::string* displayedText = change.Value && attribute->Type == AttributeType::CodedValue
-                                             ? FindIn(attribute->Values, *change.Value)
+  void ApplyAttributeChanges(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& changes,
+                             const JsonMap<AttributeInfoViewModel>& definitions) {
+    for (const KeyValue& attributeChange : changes) {
+      const AttributeInfoViewModel* attributeDefinition = FindIn(definitions, attributeChange.Key);
+      if (!attributeDefinition) throw HttpError{400, "There is no attribute \"" + attributeChange.Key + "\"."};
+      const std::string* displayedText = attributeChange.Value && attributeDefinition->Type == AttributeType::CodedValue
+                                             ? FindIn(attributeDefinition->Values, *attributeChange.Value)
                                              : nullptr;
       std::vector<KeyValue>& displayedAttributes = placemark.DescriptionData;
       for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {
-        auto& [key, value] = placemark.DynamicProperties[i];
-        if (key != change.Key) continue;
-        value = change.Value;
-        const bool areAllDisplayed = displayedAttributes.size() == placemark.DynamicProperties.size();
-        const auto displayedAttribute = areAllDisplayed
-                                            ? displayedAttributes.begin() + static_cast<std::ptrdiff_t>(i)
-                                            : std::ranges::find(displayedAttributes, change.Key, &KeyValue::Key);
+        auto& [attributeKey, attributeValue] = placemark.DynamicProperties[i];
+        if (attributeKey != attributeChange.Key) continue;
+        attributeValue = attributeChange.Value;
+        const bool areAllAttributesDisplayed = displayedAttributes.size() == placemark.DynamicProperties.size();
+        const auto displayedAttribute =
+            areAllAttributesDisplayed ? displayedAttributes.begin() + static_cast<std::ptrdiff_t>(i)
+                                      : std::ranges::find(displayedAttributes, attributeChange.Key, &KeyValue::Key);
         if (displayedAttribute != displayedAttributes.end())
-          displayedAttribute->Value = displayedText ? *displayedText : change.Value;
+          displayedAttribute->Value = displayedText ? *displayedText : attributeChange.Value;
       }
     }
   }
 
   GeometryPtr ConvertToRecordAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
     const auto convertAltitude = [&](PointGeometry& point) {
-      const double groundHeight = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
+      const double groundHeight = Site.EllipsoidalHeight(Site.ToSitePoint(point.Latitude, point.Longitude));
       point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), groundHeight);
     };
-    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) convertAltitude(*point);
-    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, convertAltitude);
+    if (auto* pointGeometry = dynamic_cast<PointGeometry*>(geometry.get())) convertAltitude(*pointGeometry);
+    if (auto* lineGeometry = dynamic_cast<LineGeometry*>(geometry.get()))
+      std::ranges::for_each(lineGeometry->Points, convertAltitude);
     return geometry;
   }
 
-  ServiceResponse CreatePlacemark(const Call& call) {
-    const auto request = ParseBody<NewPlacemarkCreateViewModel>(call.Body());
-    const PlacemarkCreationTemplateViewModel& creationTemplate = TemplateOf(call);
+  ServiceResponse CreatePlacemark(const ApiCall& apiCall) {
+    const auto request = ParseBody<NewPlacemarkCreateViewModel>(apiCall.Body());
+    const PlacemarkCreationTemplateViewModel& creationTemplate = FindRequestedTemplate(apiCall);
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*creationTemplate.Template);
     placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedPlacemarkCount);
     placemark->ExternalId = placemark->Id;
     placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedPlacemarkCount);
     SetGeometry(*placemark, ConvertToRecordAltitudes(ParseGeometry(request.Geometry), *creationTemplate.Template));
-    SetAttributes(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
+    ApplyAttributeChanges(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
   // Replaces the record by an edited copy. If the edit throws an error, the record stays unchanged.
   template <class Edit>
-  ServiceResponse ReplaceRecord(const Call& call, Edit edit) {
-    const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
-    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*oldRecord);
+  ServiceResponse ReplaceRecord(const ApiCall& apiCall, Edit edit) {
+    const PlacemarkFullPtr& storedRecord = FindPlacemarkById(apiCall.PathArguments[2], apiCall.PathArguments[4]);
+    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*storedRecord);
     edit(*placemark);
-    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), oldRecord) = placemark;
+    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), storedRecord) = placemark;
     return {204, ""};
   }
 
-  ServiceResponse ChangeAttributes(const Call& call) {
-    const auto request = ParseBody<EditAttributeViewModel>(call.Body());
-    return ReplaceRecord(call, [&](auto& placemark) {
-      SetAttributes(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
+  ServiceResponse ChangePlacemarkAttributes(const ApiCall& apiCall) {
+    const auto request = ParseBody<EditAttributeViewModel>(apiCall.Body());
+    return ReplaceRecord(apiCall, [&](auto& placemark) {
+      ApplyAttributeChanges(placemark, request.AttributeChanges,
+                            FindRequestedTemplate(apiCall).AttributesInfos.value());
     });
   }
-  ServiceResponse ChangePosition(const Call& call) {
-    const auto request = ParseBody<EditPositionViewModel>(call.Body());
-    return ReplaceRecord(call, [&](auto& placemark) {
-      const std::vector<PointGeometry> previousPoints = PointsOf(placemark.Geometry);
-      const std::optional<double> previousAltitude = placemark.Altitude;
+  ServiceResponse ChangePlacemarkPosition(const ApiCall& apiCall) {
+    const auto request = ParseBody<EditPositionViewModel>(apiCall.Body());
+    return ReplaceRecord(apiCall, [&](auto& placemark) {
+      const std::vector<PointGeometry> pointsBeforeMove = PointsOf(placemark.Geometry);
+      const std::optional<double> altitudeBeforeMove = placemark.Altitude;
       SetGeometry(placemark, ParseGeometry(request.NewGeometry));
       const bool isFirstAltitudeUnchanged =
-          !previousPoints.empty() && previousPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
+          !pointsBeforeMove.empty() &&
+          pointsBeforeMove.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
       // Keeps the record's altitude if it was empty, or if the first point still has the same altitude.
-      if (isFirstAltitudeUnchanged || !previousAltitude) placemark.Altitude = previousAltitude;
+      if (isFirstAltitudeUnchanged || !altitudeBeforeMove) placemark.Altitude = altitudeBeforeMove;
     });
   }
-  ServiceResponse DeletePlacemark(const Call& call) {
-    const PlacemarkFullPtr placemark = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
+  ServiceResponse DeletePlacemark(const ApiCall& apiCall) {
+    const PlacemarkFullPtr placemark = FindPlacemarkById(apiCall.PathArguments[2], apiCall.PathArguments[4]);
     std::erase(Site.Placemarks, placemark);
     return {204, ""};
   }

@@ -53,7 +53,7 @@ struct DemoServer::State {
     HttpServer.set_keep_alive_timeout(1);
     HttpServer.set_tcp_nodelay(true);  // otherwise every second response on a connection takes 40 ms
     const auto handleRequest = [this](const httplib::Request& request, httplib::Response& httpResponse) {
-      ServeRequest(request, httpResponse);
+      HandleRequestWithFaults(request, httpResponse);
     };
     HttpServer.Get(".*", handleRequest);
     HttpServer.Post(".*", handleRequest);
@@ -61,8 +61,8 @@ struct DemoServer::State {
     HttpServer.Delete(".*", handleRequest);
     int listenerSocket = -1;
     HttpServer.set_socket_options([&](int socket) {
-      const int isEnabled = 1;
-      setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &isEnabled, sizeof(isEnabled));
+      const int isAddressReuseEnabled = 1;
+      setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &isAddressReuseEnabled, sizeof(isAddressReuseEnabled));
       listenerSocket = socket;
     });
     Port = options.Port;
@@ -73,7 +73,7 @@ struct DemoServer::State {
     if (Port < 0)
       throw std::runtime_error(
           Format("Port {0} is taken: end the program that uses it, or choose another with --port.", options.Port));
-    Organisation.Url = "http://127.0.0.1:" + std::to_string(Port);
+    Organisation.ServerUrl = "http://127.0.0.1:" + std::to_string(Port);
     listen(listenerSocket, MAX_PENDING_CONNECTIONS);
     ServerThread = std::thread([this] { HttpServer.listen_after_bind(); });
     while (!HttpServer.is_running()) std::this_thread::yield();
@@ -92,7 +92,8 @@ struct DemoServer::State {
 
     const auto addRoute = [this](const char* method, const char* path, auto handler) {
       Organisation.Routes.push_back({method, Split(path, '/'), Access::Everyone,
-                                     [this, handler](const Call& call) { return (this->*handler)(call); }, false});
+                                     [this, handler](const ApiCall& apiCall) { return (this->*handler)(apiCall); },
+                                     false});
     };
     addRoute("POST", "/demo/fail", &State::HandleAddFault);
     addRoute("POST", "/demo/speed", &State::HandleSetBandwidth);
@@ -110,7 +111,7 @@ struct DemoServer::State {
   // response.
   static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
-  void ServeRequest(const httplib::Request& httpRequest, httplib::Response& httpResponse) {
+  void HandleRequestWithFaults(const httplib::Request& httpRequest, httplib::Response& httpResponse) {
     HandlePostponedRequests(httpRequest.path == "/demo/mend");
     const Fault fault = TakeFault(httpRequest.target);
     if (fault.DelaySeconds > 0) DelayRequest(fault.DelaySeconds);
@@ -167,16 +168,17 @@ struct DemoServer::State {
   // Calls the service for the request's route. If the caller passes an identity, its access rights are not checked.
   ServiceResponse HandleRequest(const httplib::Request& httpRequest, const DemoSite::Identity* identity = nullptr) {
     try {
-      Call call{httpRequest, {}};
+      ApiCall apiCall{httpRequest, {}};
       const std::vector<std::string> pathSegments = Split(httpRequest.path, '/');
       for (const Route& route : Organisation.Routes) {
-        if (httpRequest.method != route.Method || !MatchesRoute(route.Path, pathSegments, call.Arguments)) continue;
+        if (httpRequest.method != route.Method || !MatchesRoute(route.Path, pathSegments, apiCall.PathArguments))
+          continue;
         std::unique_lock lock(DataMutex);
-        call.Identity = identity;
-        if (!identity) CheckAccess(route, call);
-        if (!route.IsConcurrent) return route.Handle(call);
+        apiCall.Identity = identity;
+        if (!identity) CheckAccess(route, apiCall);
+        if (!route.IsConcurrent) return route.Handle(apiCall);
         lock.unlock();
-        return HandleCached(route, call);
+        return HandleCached(route, apiCall);
       }
       throw HttpError{404, "There is nothing at " + httpRequest.path + "."};
     } catch (const HttpError& refusal) {
@@ -188,45 +190,46 @@ struct DemoServer::State {
 
   // Returns a cached response if the server has the default site, which is the same on each server of this process.
   // This makes tests with many servers faster.
-  ServiceResponse HandleCached(const Route& route, const Call& call) const {
+  ServiceResponse HandleCached(const Route& route, const ApiCall& apiCall) const {
     static std::mutex cacheMutex;
     static std::map<std::string, ServiceResponse> responseCache;  // by target
-    if (!IsDefaultSite) return route.Handle(call);
+    if (!IsDefaultSite) return route.Handle(apiCall);
     {
       const std::lock_guard lock(cacheMutex);
-      if (const auto cachedResponse = responseCache.find(call.OriginalRequest.target);
+      if (const auto cachedResponse = responseCache.find(apiCall.OriginalRequest.target);
           cachedResponse != responseCache.end())
         return cachedResponse->second;
     }
-    const ServiceResponse response = route.Handle(call);
+    const ServiceResponse response = route.Handle(apiCall);
     const std::lock_guard lock(cacheMutex);
-    return responseCache.emplace(call.OriginalRequest.target, response).first->second;
+    return responseCache.emplace(apiCall.OriginalRequest.target, response).first->second;
   }
 
-  void CheckAccess(const Route& route, Call& call) {
+  void CheckAccess(const Route& route, ApiCall& apiCall) {
     if (route.RequiredAccess == Access::Everyone) return;
-    if (!call.OriginalRequest.has_header(SESSION_HEADER))
+    if (!apiCall.OriginalRequest.has_header(SESSION_HEADER))
       throw HttpError{400, std::string("The header ") + SESSION_HEADER + " is missing."};
     if (route.RequiredAccess == Access::Session) return;
-    const std::string authorization = call.OriginalRequest.get_header_value("Authorization");
-    const auto accessToken = authorization.starts_with("bearer ")
-                                 ? Organisation.AccessTokens.find(authorization.substr(7))
+    const std::string authorizationHeader = apiCall.OriginalRequest.get_header_value("Authorization");
+    const auto accessToken = authorizationHeader.starts_with("bearer ")
+                                 ? Organisation.AccessTokens.find(authorizationHeader.substr(7))
                                  : Organisation.AccessTokens.end();
     if (accessToken == Organisation.AccessTokens.end()) throw HttpError{401, "The access token is not valid."};
-    call.Identity = accessToken->second;
+    apiCall.Identity = accessToken->second;
     // The first two arguments in a team's routes are the slugs of its company and of the team.
     const bool isTeamRoute =
         route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
-    if (isTeamRoute && !HasAccess(*call.Identity, call.Arguments[0], call.Arguments[1]))
-      throw HttpError{403, Format("This identity may not open {0}/{1}.", call.Arguments[0], call.Arguments[1])};
+    if (isTeamRoute && !HasAccess(*apiCall.Identity, apiCall.PathArguments[0], apiCall.PathArguments[1]))
+      throw HttpError{
+          403, Format("This identity may not open {0}/{1}.", apiCall.PathArguments[0], apiCall.PathArguments[1])};
   }
 
   void DelayRequest(double seconds) {
     std::unique_lock lock(DataMutex);
     ++DelayedRequestCount;
-    const int previousClearCount = FaultClearCount;
+    const int clearCountAtStart = FaultClearCount;
     FaultsClearedCondition.wait_for(lock, std::chrono::duration<double>(seconds),
-                                    [&] { return FaultClearCount != previousClearCount; });
+                                    [&] { return FaultClearCount != clearCountAtStart; });
     --DelayedRequestCount;
   }
 
@@ -258,52 +261,55 @@ struct DemoServer::State {
 
   void LogRequest(const httplib::Request& httpRequest, int status) {
     if (httpRequest.path.starts_with("/demo/")) return;
-    Request request{httpRequest.method, httpRequest.target, {}, httpRequest.body, status};
-    for (const auto& [name, value] : httpRequest.headers)
-      if (name != "REMOTE_ADDR" && name != "REMOTE_PORT" && name != "LOCAL_ADDR" && name != "LOCAL_PORT")
-        request.Headers.emplace_back(name, value);
+    Request loggedRequest{httpRequest.method, httpRequest.target, {}, httpRequest.body, status};
+    for (const auto& [headerName, headerValue] : httpRequest.headers)
+      if (headerName != "REMOTE_ADDR" && headerName != "REMOTE_PORT" && headerName != "LOCAL_ADDR" &&
+          headerName != "LOCAL_PORT")
+        loggedRequest.Headers.emplace_back(headerName, headerValue);
     for (const auto& [name, file] : httpRequest.files)
-      request.Body += Format("{0}: {1}, {2}, {3} bytes\n", name, file.filename, file.content_type, file.content.size());
+      loggedRequest.Body +=
+          Format("{0}: {1}, {2}, {3} bytes\n", name, file.filename, file.content_type, file.content.size());
     const std::lock_guard lock(DataMutex);
-    if (RequestLog.is_open()) RequestLog << ToJson(request) << std::endl;
-    ReceivedRequests.push_back(std::move(request));
+    if (RequestLog.is_open()) RequestLog << ToJson(loggedRequest) << std::endl;
+    ReceivedRequests.push_back(std::move(loggedRequest));
   }
 
   // ---- requests that control the server ----
 
-  ServiceResponse HandleAddFault(const Call& call) {
-    const auto parameterOr = [&](const char* name, double defaultValue) {
-      return ParseDouble(call.Parameter(name)).value_or(defaultValue);
+  ServiceResponse HandleAddFault(const ApiCall& apiCall) {
+    const auto numberParameterOr = [&](const char* name, double defaultValue) {
+      return ParseDouble(apiCall.QueryParameter(name)).value_or(defaultValue);
     };
-    Faults.push_back({call.Parameter("path"), static_cast<int>(parameterOr("status", 0)), parameterOr("delay", 0),
-                      parameterOr("cut", 0) != 0, parameterOr("garble", 0) != 0, parameterOr("lost", 0) != 0,
-                      parameterOr("stored-after", 0), static_cast<int>(parameterOr("times", -1))});
+    Faults.push_back({apiCall.QueryParameter("path"), static_cast<int>(numberParameterOr("status", 0)),
+                      numberParameterOr("delay", 0), numberParameterOr("cut", 0) != 0,
+                      numberParameterOr("garble", 0) != 0, numberParameterOr("lost", 0) != 0,
+                      numberParameterOr("stored-after", 0), static_cast<int>(numberParameterOr("times", -1))});
     return {204, ""};
   }
-  ServiceResponse HandleSetBandwidth(const Call& call) {
-    const auto bytesPerSecond = ParseDouble(call.Parameter("bytes"));
+  ServiceResponse HandleSetBandwidth(const ApiCall& apiCall) {
+    const auto bytesPerSecond = ParseDouble(apiCall.QueryParameter("bytes"));
     if (!bytesPerSecond || *bytesPerSecond < 0) throw HttpError{400, "bytes is a number, 0 or more."};
     HttpServer.Bandwidth.SetBytesPerSecond(*bytesPerSecond);
     return {204, ""};
   }
-  ServiceResponse HandleDisableDataSource(const Call& call) {
-    Organisation.DisabledDataSources.insert(call.Parameter("slug"));
+  ServiceResponse HandleDisableDataSource(const ApiCall& apiCall) {
+    Organisation.DisabledDataSources.insert(apiCall.QueryParameter("slug"));
     return {204, ""};
   }
-  ServiceResponse HandleClearFaults(const Call&) {
+  ServiceResponse HandleClearFaults(const ApiCall&) {
     ClearFaultsWhileLocked();
     return {204, ""};
   }
-  ServiceResponse HandleExpireTokens(const Call&) {
+  ServiceResponse HandleExpireTokens(const ApiCall&) {
     Organisation.AccessTokens.clear();
     return {204, ""};
   }
-  ServiceResponse HandleEndSharedLinks(const Call&) {
+  ServiceResponse HandleEndSharedLinks(const ApiCall&) {
     EndSharedLinks();
     return {204, ""};
   }
-  ServiceResponse HandleMoveIdentity(const Call& call) {
-    MoveIdentityToTeam(call.Parameter("token"), call.Parameter("team"));
+  ServiceResponse HandleMoveIdentity(const ApiCall& apiCall) {
+    MoveIdentityToTeam(apiCall.QueryParameter("token"), apiCall.QueryParameter("team"));
     return {204, ""};
   }
   void EndSharedLinks() {
@@ -311,13 +317,13 @@ struct DemoServer::State {
     ++Organisation.SharedLinkExpiryCount;
   }
   void MoveIdentityToTeam(const std::string& token, const std::string& team) {
-    const std::vector<std::string> slugs = Split(team, '/');
+    const std::vector<std::string> companyAndTeam = Split(team, '/');
     const auto identity = std::ranges::find(Organisation.Site.Identities, token, &DemoSite::Identity::Token);
-    if (slugs.size() != 2 || identity == Organisation.Site.Identities.end())
+    if (companyAndTeam.size() != 2 || identity == Organisation.Site.Identities.end())
       throw HttpError{400, "The token must be an identity's, and the team must be company/team."};
-    identity->Teams = {{slugs[0], slugs[1]}};
+    identity->Teams = {{companyAndTeam[0], companyAndTeam[1]}};
   }
-  ServiceResponse ListRequests(const Call&) { return JsonResponse(ReceivedRequests); }
+  ServiceResponse ListRequests(const ApiCall&) { return JsonResponse(ReceivedRequests); }
 
   DemoOrganisation Organisation;
   const bool IsDefaultSite;
@@ -345,7 +351,7 @@ struct DemoServer::State {
 DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(options)) {}
 DemoServer::~DemoServer() { ClearFaults(); }
 
-std::string DemoServer::Url() const { return _state->Organisation.Url; }
+std::string DemoServer::Url() const { return _state->Organisation.ServerUrl; }
 
 DemoServer::Reply DemoServer::SendColleagueRequest(const std::string& method, const std::string& target,
                                                    const std::string& body) {

@@ -21,13 +21,13 @@ struct Request;
 
 namespace plom {
 
-constexpr const char* JSON_TYPE = "application/json";
-constexpr const char* PNG_TYPE = "image/png";
+constexpr const char* JSON_MIME_TYPE = "application/json";
+constexpr const char* PNG_MIME_TYPE = "image/png";
 
 struct ServiceResponse {
   int Status = 200;
   std::string Body;
-  std::string Type = JSON_TYPE;
+  std::string Type = JSON_MIME_TYPE;
 };
 
 // Thrown by a service to respond with this error status. The reason is a complete sentence.
@@ -40,16 +40,16 @@ struct HttpError {
 enum class Access { Everyone, Session, Identity };
 
 // A request that matches a route, with the values from its path and the identity that has sent it.
-struct Call {
+struct ApiCall {
   const httplib::Request& OriginalRequest;
-  std::vector<std::string> Arguments;  // the parts of the path that match each {} of the route
+  std::vector<std::string> PathArguments;  // the parts of the path that match each {} of the route
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  std::string Header(const char* name) const;                   // empty if the header is missing
-  std::string Parameter(const char* name) const;                // of the query; empty if the parameter is missing
-  std::vector<std::string> Parameters(const char* name) const;  // all values of a query parameter
-  double NumberParameter(const char* name) const;               // throws HttpError if the query has no such number
+  std::string Header(const char* name) const;                        // empty if the header is missing
+  std::string QueryParameter(const char* name) const;                // empty if the parameter is missing
+  std::vector<std::string> QueryParameters(const char* name) const;  // all values of a parameter
+  double QueryNumber(const char* name) const;                        // throws HttpError if the query has no such number
 };
 
 template <class T>
@@ -77,7 +77,7 @@ struct Route {
   const char* Method;
   std::vector<std::string> Path;  // {} stands for any one segment
   Access RequiredAccess;
-  std::function<ServiceResponse(const Call&)> Handle;
+  std::function<ServiceResponse(const ApiCall&)> Handle;
   bool IsConcurrent;
 };
 
@@ -87,7 +87,7 @@ struct DemoOrganisation {
 
   DemoSite Site;
   SitePictures Pictures;
-  std::string Url;
+  std::string ServerUrl;
   std::vector<Route> Routes;
   std::map<std::string, const DemoSite::Identity*> AccessTokens;  // identities by their valid access tokens
   std::set<std::string> DisabledDataSources;                      // data sources that are unavailable, by slug
@@ -109,24 +109,25 @@ class DemoService {
 
  protected:
   // Marks slow routes that use only constant data. While they run, the server also handles other requests.
-  static constexpr bool CONCURRENT = true;
+  static constexpr bool CONCURRENT_ROUTE = true;
 
   template <class Service>
   void AddRoute(const char* method, const char* path, Access requiredAccess,
-                ServiceResponse (Service::*handler)(const Call&), bool isConcurrent = false) {
+                ServiceResponse (Service::*handler)(const ApiCall&), bool isConcurrent = false) {
     _organisation.Routes.push_back(
         {method, Split(path, '/'), requiredAccess,
-         [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
+         [this, handler](const ApiCall& apiCall) { return (static_cast<Service*>(this)->*handler)(apiCall); },
+         isConcurrent});
   }
 
   // Returns a success for any request, without reading it.
-  ServiceResponse AcceptAnything(const Call&) { return {200, "true"}; }
+  ServiceResponse AcceptAnything(const ApiCall&) { return {200, "true"}; }
 
-  const std::string& Url() const { return _organisation.Url; }
+  const std::string& ServerUrl() const { return _organisation.ServerUrl; }
   // Returns the team of a request whose path starts with the company's and the team's slug.
-  const CompanyViewModel& TeamOf(const Call& call) const;
+  const CompanyViewModel& FindRequestedTeam(const ApiCall& apiCall) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
-  const PlacemarkFullPtr& PlacemarkOf(const std::string& sourceSlug, const std::string& id) const;
+  const PlacemarkFullPtr& FindPlacemarkById(const std::string& sourceSlug, const std::string& id) const;
 
   DemoSite& Site;
   SitePictures& Pictures;

@@ -19,13 +19,13 @@ struct ObjectProperties {
 };
 
 Point3DShape ReadShape(const FileLine& line, std::size_t argumentIndex, int objectNumber) {
-  const std::string& name = line.Text(argumentIndex, "a shape");
-  if (name == EACH_SHAPE) {
+  const std::string& shapeName = line.Text(argumentIndex, "a shape");
+  if (shapeName == EACH_SHAPE) {
     constexpr int SHAPE_COUNT = static_cast<int>(Point3DShape::ManholeBoxType1) + 1;
     return static_cast<Point3DShape>(objectNumber % SHAPE_COUNT);
   }
-  const auto shape = ParseEnum<Point3DShape>(name);
-  if (!shape) line.ThrowError("there is no shape \"" + name + "\".");
+  const auto shape = ParseEnum<Point3DShape>(shapeName);
+  if (!shape) line.ThrowError("there is no shape \"" + shapeName + "\".");
   return *shape;
 }
 
@@ -43,37 +43,37 @@ ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& argumen
   const auto readNextNumber = [&](const char* meaning) { return line.NumberArgument(argumentIndex++, meaning); };
   ObjectProperties properties;
   if (command == "pipe") {
-    const auto pipe = CreateData<PipeLineDataViewModel>(ObjectType::Line);
-    pipe->Diameter = readNextNumber("a diameter");
-    pipe->IsForwardDirection = true;
-    pipe->DisplayAtCalibration = true;
-    properties = {pipe, GeometryType::Line, -readNextNumber("a depth"), "Pipe"};
+    const auto pipeData = CreateData<PipeLineDataViewModel>(ObjectType::Line);
+    pipeData->Diameter = readNextNumber("a diameter");
+    pipeData->IsForwardDirection = true;
+    pipeData->DisplayAtCalibration = true;
+    properties = {pipeData, GeometryType::Line, -readNextNumber("a depth"), "Pipe"};
   } else if (command == "line") {
-    const auto cable = CreateData<PlainLineDataViewModel>(ObjectType::Line);
-    cable->Width = readNextNumber("a width");
-    cable->Height = readNextNumber("a height");
-    properties = {cable, GeometryType::Line, -readNextNumber("a depth"), "Line"};
+    const auto cableData = CreateData<PlainLineDataViewModel>(ObjectType::Line);
+    cableData->Width = readNextNumber("a width");
+    cableData->Height = readNextNumber("a height");
+    properties = {cableData, GeometryType::Line, -readNextNumber("a depth"), "Line"};
   } else if (command == "area") {
-    const auto area = CreateData<AreaDataViewModel>(ObjectType::Area);
-    area->Height = readNextNumber("a height");
-    properties = {area, GeometryType::Polygon, 0, ""};
+    const auto areaData = CreateData<AreaDataViewModel>(ObjectType::Area);
+    areaData->Height = readNextNumber("a height");
+    properties = {areaData, GeometryType::Polygon, 0, ""};
   } else if (command == "manhole") {
-    const auto manhole = CreateData<ManholePointDataViewModel>(ObjectType::Point);
-    manhole->Shape = ReadShape(line, argumentIndex++, objectNumber);
-    manhole->Diameter = readNextNumber("a diameter");
-    manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
-    properties = {manhole, GeometryType::Point, -readNextNumber("a depth"), "Manhole"};
+    const auto manholeData = CreateData<ManholePointDataViewModel>(ObjectType::Point);
+    manholeData->Shape = ReadShape(line, argumentIndex++, objectNumber);
+    manholeData->Diameter = readNextNumber("a diameter");
+    manholeData->DisplayAtCalibration = manholeData->DefaultMaterial = true;
+    properties = {manholeData, GeometryType::Point, -readNextNumber("a depth"), "Manhole"};
   } else if (command == "object") {
-    const auto object = CreateData<ObjectPointDataViewModel>(ObjectType::Point);
-    object->BoundingBoxShape = ReadShape(line, argumentIndex++, objectNumber);
-    object->BoundingBoxWidth = readNextNumber("a width");
-    object->BoundingBoxHeight = readNextNumber("a height");
-    if (const double depth = readNextNumber("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
-    properties = {object, GeometryType::Point, 0, "Object"};
+    const auto objectData = CreateData<ObjectPointDataViewModel>(ObjectType::Point);
+    objectData->BoundingBoxShape = ReadShape(line, argumentIndex++, objectNumber);
+    objectData->BoundingBoxWidth = readNextNumber("a width");
+    objectData->BoundingBoxHeight = readNextNumber("a height");
+    if (const double depth = readNextNumber("a depth"); depth > 0) objectData->UndergroundConnectorDepth = depth;
+    properties = {objectData, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
-    const auto lateral = CreateData<CustomPointDataViewModel>(ObjectType::Point);
-    lateral->DynamicProperties.emplace_back("angle", NumberText(readNextNumber("an angle")));
-    properties = {lateral, GeometryType::Point, 0, "Custom"};
+    const auto lateralData = CreateData<CustomPointDataViewModel>(ObjectType::Point);
+    lateralData->DynamicProperties.emplace_back("angle", NumberText(readNextNumber("an angle")));
+    properties = {lateralData, GeometryType::Point, 0, "Custom"};
   } else if (command == "marker") {
     properties = {CreateData<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
   } else if (command == "model") {
@@ -100,7 +100,7 @@ GeometryPtr MakeGeometry(GeometryType type, const std::vector<PointGeometry>& po
   return polygon;
 }
 
-std::string DisplayValue(const AttributeInfoViewModel& attribute) {
+std::string DisplayedDefaultValue(const AttributeInfoViewModel& attribute) {
   if (attribute.FieldType == "datetime")
     return FormatTime(FromUnixTime(ParseInteger(attribute.DefaultValueKey).value_or(0)), "yyyy-MM-dd");
   const std::string* displayedText =
@@ -110,16 +110,16 @@ std::string DisplayValue(const AttributeInfoViewModel& attribute) {
 
 }  // namespace
 
-Guid GuidOf(std::string_view text) {
-  std::string digits;
+Guid GuidFromText(std::string_view text) {
+  std::string guidDigits;
   for (const std::uint64_t hashStart : {14695981039346656037ull, 1099511628211ull}) {
     std::uint64_t hash = hashStart;
     for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 1099511628211ull;
     std::array<char, 17> hashDigits{};
     std::snprintf(hashDigits.data(), hashDigits.size(), "%016llx", static_cast<unsigned long long>(hash));
-    digits += hashDigits.data();
+    guidDigits += hashDigits.data();
   }
-  return *Guid::Parse(digits);
+  return *Guid::Parse(guidDigits);
 }
 
 std::filesystem::path DemoSite::DemoDescriptionPath() { return ResourceFolder().parent_path() / "scenarios/demo.site"; }
@@ -149,7 +149,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     else if (command == "attribute")
       ReadAttribute(line);
     else if (command == "label")
-      ReadLabel(line);
+      ReadLabelMarker(line);
     else if (command == "detail")
       ReadDetail(line);
     else if (command == "odd")
@@ -169,9 +169,9 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
   for (const FileLine& line : ReadLines(scenario)) {
     _ground->Read(line);
     if (line.Command() == "site") {
-      _origin = GeoCoordinate(line.NumberArgument(0, "a latitude"), line.NumberArgument(1, "a longitude"),
-                              line.NumberArgument(2, "a height"));
-      _enuFrame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
+      _siteOrigin = GeoCoordinate(line.NumberArgument(0, "a latitude"), line.NumberArgument(1, "a longitude"),
+                                  line.NumberArgument(2, "a height"));
+      _enuFrame.emplace(_siteOrigin.Latitude, _siteOrigin.Longitude, _siteOrigin.Altitude);
     } else if (line.Command() == "house") {
       Houses.push_back({{line.NumberArgument(0, "metres east"), line.NumberArgument(1, "metres north")},
                         line.NumberArgument(2, "a width"),
@@ -182,18 +182,18 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
 }
 
 GeoCoordinate DemoSite::CoordinateOf(SitePoint point) const {
-  const Geodetic coordinate =
-      GpsUtils::EnuToGeodetic({point.East, point.North, 0}, _origin.Latitude, _origin.Longitude, _origin.Altitude);
+  const Geodetic coordinate = GpsUtils::EnuToGeodetic({point.East, point.North, 0}, _siteOrigin.Latitude,
+                                                      _siteOrigin.Longitude, _siteOrigin.Altitude);
   return GeoCoordinate(coordinate.Latitude, coordinate.Longitude);
 }
 
-SitePoint DemoSite::PointOf(double latitude, double longitude) const {
-  const Enu offset = _enuFrame->FromGeodetic(latitude, longitude, _origin.Altitude);
-  return {offset.East, offset.North};
+SitePoint DemoSite::ToSitePoint(double latitude, double longitude) const {
+  const Enu offsetFromOrigin = _enuFrame->FromGeodetic(latitude, longitude, _siteOrigin.Altitude);
+  return {offsetFromOrigin.East, offsetFromOrigin.North};
 }
 
 double DemoSite::EllipsoidalHeight(SitePoint point) const {
-  return _origin.Altitude + _ground->HeightAt(point.East, point.North);
+  return _siteOrigin.Altitude + _ground->HeightAt(point.East, point.North);
 }
 
 double DemoSite::TerrainModelHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainError; }
@@ -209,55 +209,55 @@ void DemoSite::ReadCompany(const FileLine& line) {
       line.Text(1, "its name"), line.Count() > 2 ? line.Text(2, "") : "", {}, {}};
 }
 
-DemoSite::Company& DemoSite::CompanyOf(const FileLine& line) {
-  const std::string& slug = line.Text(0, "a company");
-  const auto company = _companies.find(slug);
-  if (company == _companies.end()) line.ThrowError("there is no company \"" + slug + "\" above this line.");
+DemoSite::Company& DemoSite::FindCompanyOfLine(const FileLine& line) {
+  const std::string& companySlug = line.Text(0, "a company");
+  const auto company = _companies.find(companySlug);
+  if (company == _companies.end()) line.ThrowError("there is no company \"" + companySlug + "\" above this line.");
   return company->second;
 }
 
 void DemoSite::ReadTileProvider(const FileLine& line) {
-  Company& company = CompanyOf(line);
-  const std::string& name = line.Text(1, "its name");
+  Company& company = FindCompanyOfLine(line);
+  const std::string& providerName = line.Text(1, "its name");
   (line.Command() == OWN_MAP_COMMAND ? company.MapProviders : company.TerrainProviders)
-      .emplace_back(GuidOf("tiles " + name).Text(), name);
+      .emplace_back(GuidFromText("tiles " + providerName).Text(), providerName);
 }
 
 void DemoSite::ReadLayer(const FileLine& line) {
-  const std::string& id = line.Text(0, "a layer's id");
+  const std::string& layerId = line.Text(0, "a layer's id");
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.ThrowError("there is no colour \"" + colour + "\".");
-  const bool isAbsolute = line.ChoiceArgument(3, {"relative", "absolute"}) == "absolute";
-  const bool isHidden = line.Count() > 4 && line.ChoiceArgument(4, {"off"}) == "off";
-  _layers.push_back({id,
-                     {GuidOf("layer " + id), line.Text(1, "its name"), isHidden, "#" + colour},
-                     isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
+  const bool isAltitudeAbsolute = line.ChoiceArgument(3, {"relative", "absolute"}) == "absolute";
+  const bool isLayerHidden = line.Count() > 4 && line.ChoiceArgument(4, {"off"}) == "off";
+  _layers.push_back({layerId,
+                     {GuidFromText("layer " + layerId), line.Text(1, "its name"), isLayerHidden, "#" + colour},
+                     isAltitudeAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
 }
 
-const DemoSite::Layer& DemoSite::LayerOf(const FileLine& line, std::size_t argumentIndex) const {
-  const std::string& id = line.Text(argumentIndex, "a layer");
+const DemoSite::Layer& DemoSite::FindLayerOfLine(const FileLine& line, std::size_t argumentIndex) const {
+  const std::string& layerId = line.Text(argumentIndex, "a layer");
   const auto foundLayer =
-      std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == id; });
-  if (foundLayer == _layers.end()) line.ThrowError("there is no layer \"" + id + "\" above this line.");
+      std::find_if(_layers.begin(), _layers.end(), [&](const Layer& layer) { return layer.Id == layerId; });
+  if (foundLayer == _layers.end()) line.ThrowError("there is no layer \"" + layerId + "\" above this line.");
   return *foundLayer;
 }
 
 void DemoSite::ReadTeam(const FileLine& line) {
-  const std::string& slug = line.Text(0, "a company");
-  const Company& company = CompanyOf(line);
+  const std::string& companySlug = line.Text(0, "a company");
+  const Company& company = FindCompanyOfLine(line);
   CompanyViewModel team;
-  team.Id = GuidOf("company " + slug);
-  team.Slug = slug;
+  team.Id = GuidFromText("company " + companySlug);
+  team.Slug = companySlug;
   team.Name = company.Name;
   team.Disclaimer = company.Disclaimer;
   team.CustomMapTilesProviders = company.MapProviders;
   team.CustomElevationTilesProviders = company.TerrainProviders;
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
-  for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);
+  for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(FindLayerOfLine(line, i).BackendRecord);
   if (_enuFrame) {
-    team.DefaultLatitude = _origin.Latitude;
-    team.DefaultLongitude = _origin.Longitude;
+    team.DefaultLatitude = _siteOrigin.Latitude;
+    team.DefaultLongitude = _siteOrigin.Longitude;
     team.DefaultZoom = 18;
   }
   team.SufficientAccuracy = 0.1;
@@ -274,25 +274,26 @@ void DemoSite::ReadTeam(const FileLine& line) {
   photoField->Type = FormFieldType::Photo;
   const auto voiceField = std::make_shared<VoiceField>();
   voiceField->Type = FormFieldType::Voice;
-  InspectionFormViewModel form{
-      .Id = GuidOf("form"), .Name = "Yearly inspection", .Fields = {buttonsField, photoField, voiceField}};
+  InspectionFormViewModel inspectionForm{
+      .Id = GuidFromText("form"), .Name = "Yearly inspection", .Fields = {buttonsField, photoField, voiceField}};
   const std::array fieldLabels{"Condition", "Picture", "Remarks"};
-  for (std::size_t i = 0; i < fieldLabels.size(); ++i) form.Fields[i]->Id = form.Fields[i]->Label = fieldLabels[i];
-  team.InspectionForms.push_back(form);
+  for (std::size_t i = 0; i < fieldLabels.size(); ++i)
+    inspectionForm.Fields[i]->Id = inspectionForm.Fields[i]->Label = fieldLabels[i];
+  team.InspectionForms.push_back(inspectionForm);
   Teams.push_back(std::move(team));
 }
 
 void DemoSite::ReadIdentity(const FileLine& line) {
   Identity identity{line.Text(0, "a token"), {}};
   for (std::size_t i = 1; i < line.Count(); ++i) {
-    const std::vector<std::string> slugs = Split(line.Text(i, "a team"), '/');
+    const std::vector<std::string> companyAndTeam = Split(line.Text(i, "a team"), '/');
     const bool isKnownTeam =
-        slugs.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
-          return team.Slug == slugs[0] && (team.TeamSlug == slugs[1] || slugs[1].empty());
+        companyAndTeam.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
+          return team.Slug == companyAndTeam[0] && (team.TeamSlug == companyAndTeam[1] || companyAndTeam[1].empty());
         });
     if (!isKnownTeam)
       line.ThrowError("expected teams above this line as company/team, not \"" + line.Text(i, "a team") + "\".");
-    identity.Teams.emplace_back(slugs[0], slugs[1]);
+    identity.Teams.emplace_back(companyAndTeam[0], companyAndTeam[1]);
   }
   Identities.push_back(std::move(identity));
 }
@@ -317,27 +318,29 @@ void DemoSite::ReadAttribute(const FileLine& line) {
 }
 
 void DemoSite::ReadDetail(const FileLine& line) {
-  const std::string& name = line.Text(0, "a name");
-  const std::string& detail = line.ChoiceArgument(1, {"required", "hidden", "unknown", "label", "locked"});
-  if (detail == "locked") {
-    _lockedObjects.insert(name);
+  const std::string& attributeOrObjectName = line.Text(0, "a name");
+  const std::string& detailKind = line.ChoiceArgument(1, {"required", "hidden", "unknown", "label", "locked"});
+  if (detailKind == "locked") {
+    _lockedObjects.insert(attributeOrObjectName);
     return;
   }
-  const auto attribute = std::ranges::find(_attributes, name, &std::pair<std::string, AttributeInfoViewModel>::first);
-  if (attribute == _attributes.end()) line.ThrowError("there is no attribute \"" + name + "\" above this line.");
-  if (detail == "required") attribute->second.IsNullable = false;
-  if (detail == "hidden") attribute->second.IsDisplayable = false;
-  if (detail == "unknown") _emptyAttributes.insert(name);
-  if (detail == "label") _attributeLabels[name] = line.Text(2, "a label");
+  const auto attribute =
+      std::ranges::find(_attributes, attributeOrObjectName, &std::pair<std::string, AttributeInfoViewModel>::first);
+  if (attribute == _attributes.end())
+    line.ThrowError("there is no attribute \"" + attributeOrObjectName + "\" above this line.");
+  if (detailKind == "required") attribute->second.IsNullable = false;
+  if (detailKind == "hidden") attribute->second.IsDisplayable = false;
+  if (detailKind == "unknown") _attributesWithoutValue.insert(attributeOrObjectName);
+  if (detailKind == "label") _attributeLabels[attributeOrObjectName] = line.Text(2, "a label");
 }
 
-PointGeometry DemoSite::MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
+PointGeometry DemoSite::MakePointGeometry(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
   const GeoCoordinate coordinate = CoordinateOf(point);
   const double referenceHeight = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
   return PointGeometry(coordinate.Latitude, coordinate.Longitude, referenceHeight + metresAboveGround);
 }
 
-void DemoSite::ReadLabel(const FileLine& line) {
+void DemoSite::ReadLabelMarker(const FileLine& line) {
   const auto labelMarker = ParseEnum<LabelMarkerViewModel>(line.ChoiceArgument(1, {"Triangle", "Pin", "Point"}));
   _labelConfigurations[line.Text(0, "the objects' name")] = {*labelMarker, true, true};
 }
@@ -349,22 +352,22 @@ void DemoSite::ReadObjects(const FileLine& line) {
   if (std::find(objectCommands.begin(), objectCommands.end(), command) == objectCommands.end())
     line.ThrowError("there is no command \"" + command + "\" in a site's description.");
   if (!_enuFrame || Teams.empty()) line.ThrowError("a street and a team must stand above the objects.");
-  const Layer& layer = LayerOf(line, 0);
-  const std::string& name = line.Text(1, "a name");
+  const Layer& layer = FindLayerOfLine(line, 0);
+  const std::string& objectName = line.Text(1, "a name");
   const int objectCount = static_cast<int>(line.NumberArgument(2, "how many"));
   if (objectCount < 1) line.ThrowError("expected at least one object.");
-  const SitePoint spacing{line.NumberArgument(3, "the distance to the east"),
-                          line.NumberArgument(4, "the distance to the north")};
+  const SitePoint objectSpacing{line.NumberArgument(3, "the distance to the east"),
+                                line.NumberArgument(4, "the distance to the north")};
 
   for (int objectNumber = 0; objectNumber < objectCount; ++objectNumber) {
     std::size_t argumentIndex = 5;
     ObjectProperties properties = ReadObjectProperties(line, argumentIndex, objectNumber);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{
-          line.NumberArgument(argumentIndex, POSITION_DESCRIPTION) + objectNumber * spacing.East,
-          line.NumberArgument(argumentIndex + 1, POSITION_DESCRIPTION) + objectNumber * spacing.North};
-      points.push_back(MakePoint(point, properties.MetresAboveGround, layer.AltitudeMode));
+      const SitePoint sitePoint{
+          line.NumberArgument(argumentIndex, POSITION_DESCRIPTION) + objectNumber * objectSpacing.East,
+          line.NumberArgument(argumentIndex + 1, POSITION_DESCRIPTION) + objectNumber * objectSpacing.North};
+      points.push_back(MakePointGeometry(sitePoint, properties.MetresAboveGround, layer.AltitudeMode));
       argumentIndex += 2;
     } while (argumentIndex < line.Count());
 
@@ -373,9 +376,9 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->CompanyId = Teams.front().Id;
     placemark->CompanySlug = Teams.front().Slug;
     placemark->DataSourceSlug = layer.Id;
-    placemark->DataSourceId = GuidOf("source " + layer.Id);
+    placemark->DataSourceId = GuidFromText("source " + layer.Id);
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
-    placemark->Title = objectCount > 1 ? name + " " + std::to_string(objectNumber + 1) : name;
+    placemark->Title = objectCount > 1 ? objectName + " " + std::to_string(objectNumber + 1) : objectName;
     placemark->Name = placemark->Title;
     // An object whose type needs only one point becomes a line if it has two points, and a polygon if it has more.
     if (properties.Shape == GeometryType::Point && points.size() > 1)
@@ -383,35 +386,35 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->GeometryType = properties.Shape;
     placemark->Geometry = MakeGeometry(properties.Shape, points);
     placemark->HasDescription = true;
-    placemark->LayerId = layer.Id + "/" + name;
-    placemark->LayerName = name;
+    placemark->LayerId = layer.Id + "/" + objectName;
+    placemark->LayerName = objectName;
     placemark->Latitude = points.front().Latitude;
     placemark->Longitude = points.front().Longitude;
     placemark->Altitude = points.front().Altitude.value_or(0);
     placemark->AltitudeMode = layer.AltitudeMode;
-    placemark->MainColor = layer.Record.LayerColor;
+    placemark->MainColor = layer.BackendRecord.LayerColor;
     const bool isLine = properties.Shape == GeometryType::Line;
-    placemark->SecondColor = isLine ? layer.Record.LayerColor : "#FFFFFF";  // the colour on maps
+    placemark->SecondColor = isLine ? layer.BackendRecord.LayerColor : "#FFFFFF";  // the colour on maps
     placemark->ObjectType = properties.Data->ObjectType;
     placemark->Subtype = properties.Subtype;
     placemark->ObjectTypeData = properties.Data;
-    if (const auto labelConfiguration = _labelConfigurations.find(name);
+    if (const auto labelConfiguration = _labelConfigurations.find(objectName);
         labelConfiguration != _labelConfigurations.end())
       placemark->LabelConfiguration = labelConfiguration->second;
-    placemark->SceneLayer = layer.Record.Id;
-    placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
+    placemark->SceneLayer = layer.BackendRecord.Id;
+    placemark->FeatureLayerConfigurationId = GuidFromText("features " + layer.Id + " " + objectName);
     if (!isLine) placemark->GISSymbol = placemark->GISSymbolHash = layer.Id;
-    placemark->InspectionForms = {GuidOf("form")};
-    if (!_lockedObjects.contains(name))
+    placemark->InspectionForms = {GuidFromText("form")};
+    if (!_lockedObjects.contains(objectName))
       placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
-    for (const auto& [key, attribute] : _attributes) {
-      const auto attributeLabel = _attributeLabels.find(key);
-      KeyValue displayedAttribute{attributeLabel == _attributeLabels.end() ? key : attributeLabel->second,
-                                  DisplayValue(attribute)};
-      std::optional<std::string> value = attribute.DefaultValueKey;
-      if (_emptyAttributes.contains(key)) displayedAttribute.Value = value = std::nullopt;
-      if (!attribute.IsNullable && value == "") displayedAttribute.Value = value = placemark->Id;
-      placemark->DynamicProperties.emplace_back(key, std::move(value));
+    for (const auto& [attributeName, attribute] : _attributes) {
+      const auto attributeLabel = _attributeLabels.find(attributeName);
+      KeyValue displayedAttribute{attributeLabel == _attributeLabels.end() ? attributeName : attributeLabel->second,
+                                  DisplayedDefaultValue(attribute)};
+      std::optional<std::string> attributeValue = attribute.DefaultValueKey;
+      if (_attributesWithoutValue.contains(attributeName)) displayedAttribute.Value = attributeValue = std::nullopt;
+      if (!attribute.IsNullable && attributeValue == "") displayedAttribute.Value = attributeValue = placemark->Id;
+      placemark->DynamicProperties.emplace_back(attributeName, std::move(attributeValue));
       placemark->DescriptionData.push_back(std::move(displayedAttribute));
     }
     Placemarks.push_back(placemark);
@@ -432,9 +435,9 @@ void DemoSite::ReadObjects(const FileLine& line) {
   creationTemplate.DataSourceId = examplePlacemark->DataSourceId;
   creationTemplate.DataSourceSlug = examplePlacemark->DataSourceSlug;
   creationTemplate.FeatureLayerConfigurationId = examplePlacemark->FeatureLayerConfigurationId;
-  creationTemplate.FeatureLayerName = name;
+  creationTemplate.FeatureLayerName = objectName;
   creationTemplate.Template = std::make_shared<PlacemarkFullDataViewModel>(*examplePlacemark);
-  creationTemplate.Template->Title = creationTemplate.Template->Name = name;
+  creationTemplate.Template->Title = creationTemplate.Template->Name = objectName;
   // Empties the template's attributes whose value is the example's id, because each object has its own id.
   for (std::size_t i = 0; i < _attributes.size(); ++i)
     if (creationTemplate.Template->DynamicProperties[i].second == examplePlacemark->Id)
@@ -461,14 +464,14 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
     } else if (changeKind == "flat") {
       for (PointGeometry* vertex : vertices) vertex->Altitude.reset();
     } else if (changeKind == "gap") {
-      const auto vertex = static_cast<std::size_t>(line.NumberArgument(1, "a vertex") - 1);
-      if (vertex >= vertices.size()) line.ThrowError("there is no such vertex.");
-      vertices[vertex]->Altitude.reset();
-      if (line.Count() > 2) vertices[vertex]->Altitude = line.NumberArgument(2, "what stands for no height");
+      const auto vertexIndex = static_cast<std::size_t>(line.NumberArgument(1, "a vertex") - 1);
+      if (vertexIndex >= vertices.size()) line.ThrowError("there is no such vertex.");
+      vertices[vertexIndex]->Altitude.reset();
+      if (line.Count() > 2) vertices[vertexIndex]->Altitude = line.NumberArgument(2, "what stands for no height");
       placemark.Altitude.reset();
     } else if (changeKind == "absolute") {
       for (PointGeometry* vertex : vertices)
-        *vertex->Altitude += EllipsoidalHeight(PointOf(vertex->Latitude, vertex->Longitude));
+        *vertex->Altitude += EllipsoidalHeight(ToSitePoint(vertex->Latitude, vertex->Longitude));
       placemark.Altitude = vertices.front()->Altitude;
       placemark.AltitudeMode = AltitudeMode::Absolute;
     } else if (changeKind == "captions") {
@@ -479,7 +482,7 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
       std::ranges::reverse(displayedAttributes);
     } else if (changeKind == "source") {
       placemark.DataSourceSlug = line.Text(1, "a source");
-      placemark.DataSourceId = GuidOf("source " + placemark.DataSourceSlug);
+      placemark.DataSourceId = GuidFromText("source " + placemark.DataSourceSlug);
     } else if (changeKind == "colour") {
       placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
     } else {
@@ -502,7 +505,7 @@ void DemoSite::AddTags() {
   for (const TagData& data : tagData) {
     const GeoCoordinate coordinate = CoordinateOf(data.Position);
     TagViewModel tag;
-    tag.Id = GuidOf(data.Comment);
+    tag.Id = GuidFromText(data.Comment);
     tag.CompanyId = Teams.front().Id;
     tag.TeamId = Teams.front().TeamSlug;
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc = *ParseIsoTime("2024-05-01T10:20:30Z");

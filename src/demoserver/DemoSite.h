@@ -48,7 +48,7 @@ class DemoSite {
   };
 
   GeoCoordinate CoordinateOf(SitePoint point) const;
-  SitePoint PointOf(double latitude, double longitude) const;
+  SitePoint ToSitePoint(double latitude, double longitude) const;
   double EllipsoidalHeight(SitePoint point) const;   // of the ground
   double TerrainModelHeight(SitePoint point) const;  // of the ground in the terrain model, which may be wrong
   bool HasTerrain(SitePoint point) const;            // false on water, where the terrain model has no heights
@@ -71,7 +71,7 @@ class DemoSite {
   };
   struct Layer {
     std::string Id;
-    SceneLayerViewModel Record;
+    SceneLayerViewModel BackendRecord;
     plom::AltitudeMode AltitudeMode{};
   };
 
@@ -88,17 +88,17 @@ class DemoSite {
   void ReadTeam(const FileLine& line);
   void ReadIdentity(const FileLine& line);
   void ReadAttribute(const FileLine& line);
-  void ReadLabel(const FileLine& line);
-  void ReadDetail(const FileLine& line);
+  void ReadLabelMarker(const FileLine& line);
+  void ReadDetail(const FileLine& line);  // changes an attribute that was read before, or locks objects
   void ReadObjects(const FileLine& line);
   void ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const;
   void AddTags();
 
-  Company& CompanyOf(const FileLine& line);
-  const Layer& LayerOf(const FileLine& line, std::size_t argumentIndex) const;
-  PointGeometry MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
+  Company& FindCompanyOfLine(const FileLine& line);
+  const Layer& FindLayerOfLine(const FileLine& line, std::size_t argumentIndex) const;
+  PointGeometry MakePointGeometry(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 
-  GeoCoordinate _origin;
+  GeoCoordinate _siteOrigin;
   std::optional<EnuFrame> _enuFrame;
   std::shared_ptr<SiteGround> _ground;
   double _geoidUndulation = 0;
@@ -109,11 +109,11 @@ class DemoSite {
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
   std::map<std::string, std::string> _attributeLabels;  // by attribute name; attributes without a label show their name
-  std::set<std::string> _emptyAttributes, _lockedObjects;  // by name; users cannot edit locked objects
-  std::vector<FileLine> _recordChanges;                    // for the records of the next line that creates objects
+  std::set<std::string> _attributesWithoutValue, _lockedObjects;  // by name; users cannot edit locked objects
+  std::vector<FileLine> _recordChanges;  // for the records of the next line that creates objects
 };
 
 // Returns an id that depends only on the text.
-Guid GuidOf(std::string_view text);
+Guid GuidFromText(std::string_view text);
 
 }  // namespace plom

@@ -15,14 +15,14 @@ class TagsService : public DemoService {
   }
 
  private:
-  ServiceResponse ListTags(const Call& call) {
-    const SitePoint searchCentre = Site.PointOf(call.NumberParameter("latitude"), call.NumberParameter("longitude"));
+  ServiceResponse ListTags(const ApiCall& apiCall) {
+    const SitePoint searchCentre = Site.ToSitePoint(apiCall.QueryNumber("latitude"), apiCall.QueryNumber("longitude"));
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
-      if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Arguments[1]) continue;
-      const SitePoint position = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-      if (std::hypot(position.East - searchCentre.East, position.North - searchCentre.North) <=
-          call.NumberParameter("radiusInMeters"))
+      if (tag.CompanyId != FindRequestedTeam(apiCall).Id || tag.TeamId != apiCall.PathArguments[1]) continue;
+      const SitePoint tagPosition = Site.ToSitePoint(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+      if (std::hypot(tagPosition.East - searchCentre.East, tagPosition.North - searchCentre.North) <=
+          apiCall.QueryNumber("radiusInMeters"))
         tags.push_back(tag);
     }
     return JsonResponse(tags);
@@ -44,29 +44,29 @@ class TagsService : public DemoService {
     tag.LastUpdatedAtUtc = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
   }
 
-  ServiceResponse CreateTag(const Call& call) {
+  ServiceResponse CreateTag(const ApiCall& apiCall) {
     TagViewModel tag;
-    CopyRequestToTag(tag, ParseBody<TagCreateViewModel>(call.Body()));
+    CopyRequestToTag(tag, ParseBody<TagCreateViewModel>(apiCall.Body()));
     tag.Id = Guid::New();
-    tag.CompanyId = TeamOf(call).Id;
-    tag.TeamId = call.Arguments[1];
+    tag.CompanyId = FindRequestedTeam(apiCall).Id;
+    tag.TeamId = apiCall.PathArguments[1];
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc;
     Site.Tags.push_back(tag);
     return JsonResponse(tag);
   }
 
-  TagViewModel& TagOf(const Call& call) {
+  TagViewModel& FindRequestedTag(const ApiCall& apiCall) {
     for (TagViewModel& tag : Site.Tags)
-      if (tag.Id == Guid::Parse(call.Arguments[2])) return tag;
+      if (tag.Id == Guid::Parse(apiCall.PathArguments[2])) return tag;
     throw HttpError{404, "There is no such tag."};
   }
-  ServiceResponse ChangeTag(const Call& call) {
-    CopyRequestToTag(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
+  ServiceResponse ChangeTag(const ApiCall& apiCall) {
+    CopyRequestToTag(FindRequestedTag(apiCall), ParseBody<TagCreateViewModel>(apiCall.Body()));
     return {204, ""};
   }
-  ServiceResponse DeleteTag(const Call& call) {
-    const Guid id = TagOf(call).Id;
-    std::erase_if(Site.Tags, [&](const TagViewModel& tag) { return tag.Id == id; });
+  ServiceResponse DeleteTag(const ApiCall& apiCall) {
+    const Guid tagId = FindRequestedTag(apiCall).Id;
+    std::erase_if(Site.Tags, [&](const TagViewModel& tag) { return tag.Id == tagId; });
     return {204, ""};
   }
 };

@@ -15,7 +15,7 @@ class TelemetryService : public DemoService {
   }
 
  private:
-  ServiceResponse GetReceiverAccuracy(const Call&) { return {200, "0.02"}; }
+  ServiceResponse GetReceiverAccuracy(const ApiCall&) { return {200, "0.02"}; }
 };
 
 }  // namespace

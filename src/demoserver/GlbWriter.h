@@ -18,7 +18,7 @@ class GlbWriter {
   // buffer view.
   template <class T>
   int Add(const std::vector<T>& entries) {
-    return AddAccessor(NumberTypeOf(T()), AddBufferView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
+    return AddAccessor(AccessorTypeOf(T()), AddBufferView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
   // Adds `count` positions. All are at the origin, except those whose indices and values are given.
   int AddSparsePositions(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
@@ -31,20 +31,20 @@ class GlbWriter {
   std::string CreateFile(const std::string& description) const;
 
  private:
-  struct NumberType {
+  struct AccessorType {
     int ComponentType;
     const char* Type;
   };
-  static NumberType NumberTypeOf(const Vector2&) { return {5126, "VEC2"}; }
-  static NumberType NumberTypeOf(const Vector3&) { return {5126, "VEC3"}; }
-  static NumberType NumberTypeOf(const Vector4&) { return {5126, "VEC4"}; }
-  static NumberType NumberTypeOf(const Matrix4&) { return {5126, "MAT4"}; }
-  static NumberType NumberTypeOf(const glm::u8vec4&) { return {5121, "VEC4"}; }
+  static AccessorType AccessorTypeOf(const Vector2&) { return {5126, "VEC2"}; }
+  static AccessorType AccessorTypeOf(const Vector3&) { return {5126, "VEC3"}; }
+  static AccessorType AccessorTypeOf(const Vector4&) { return {5126, "VEC4"}; }
+  static AccessorType AccessorTypeOf(const Matrix4&) { return {5126, "MAT4"}; }
+  static AccessorType AccessorTypeOf(const glm::u8vec4&) { return {5121, "VEC4"}; }
   template <class T>
   static std::string BytesOf(const std::vector<T>& entries) {
     return {reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(T)};
   }
-  int AddAccessor(const NumberType& type, int bufferView, std::size_t count, const std::string& otherMembers = {});
+  int AddAccessor(const AccessorType& type, int bufferView, std::size_t count, const std::string& otherMembers = {});
   std::string AddQuantizedMesh(const MeshData& shape);
   int AddPositions(const std::vector<Vector3>& positions, bool isMeshCompressed);
   int AddBufferView(const std::string& bytes, std::size_t stride, const char* mode);

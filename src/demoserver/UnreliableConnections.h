@@ -22,27 +22,27 @@ class BandwidthLimit {
     const std::lock_guard lock(_mutex);
     _bytesPerSecond = bytesPerSecond;
     _nextTransferAt = {};
-    _rateChangedCondition.notify_all();
+    _bandwidthChangedCondition.notify_all();
   }
   // Waits until the limit allows a transfer. Returns how many of the bytes may be transferred now.
-  std::size_t WaitForBytes(std::size_t byteCount) {
+  std::size_t WaitForBandwidth(std::size_t byteCount) {
     constexpr double MAX_TRANSFER_SECONDS = 0.02;
     std::unique_lock lock(_mutex);
     if (_bytesPerSecond <= 0) return byteCount;
     byteCount = std::min(byteCount, 1 + static_cast<std::size_t>(_bytesPerSecond * MAX_TRANSFER_SECONDS));
-    const std::chrono::duration<double> transferTime(static_cast<double>(byteCount) / _bytesPerSecond);
+    const std::chrono::duration<double> transferDuration(static_cast<double>(byteCount) / _bytesPerSecond);
     _nextTransferAt =
-        std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
-    const double previousBytesPerSecond = _bytesPerSecond;
-    _rateChangedCondition.wait_until(lock, Time(_nextTransferAt),
-                                     [&] { return _bytesPerSecond != previousBytesPerSecond; });
+        std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferDuration);
+    const double initialBytesPerSecond = _bytesPerSecond;
+    _bandwidthChangedCondition.wait_until(lock, Time(_nextTransferAt),
+                                          [&] { return _bytesPerSecond != initialBytesPerSecond; });
     return byteCount;
   }
 
  private:
   using Time = std::chrono::steady_clock::time_point;
   std::mutex _mutex;
-  std::condition_variable _rateChangedCondition;
+  std::condition_variable _bandwidthChangedCondition;
   double _bytesPerSecond = 0;  // 0: no limit
   Time _nextTransferAt;
 };
@@ -78,22 +78,22 @@ class UnreliableConnection : public httplib::Stream {
   ssize_t read(char* bytes, std::size_t size) override {
     if (_unreadBegin == _unreadEnd) {
       if (!is_readable()) return -1;
-      const ssize_t count = recv(_socket, _buffer.data(), _bandwidth.WaitForBytes(_buffer.size()), 0);
-      if (count <= 0) return count;
+      const ssize_t receivedByteCount = recv(_socket, _buffer.data(), _bandwidth.WaitForBandwidth(_buffer.size()), 0);
+      if (receivedByteCount <= 0) return receivedByteCount;
       _unreadBegin = 0;
-      _unreadEnd = static_cast<std::size_t>(count);
+      _unreadEnd = static_cast<std::size_t>(receivedByteCount);
     }
-    const std::size_t count = std::min(size, _unreadEnd - _unreadBegin);
-    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBegin), count, bytes);
-    _unreadBegin += count;
-    return static_cast<ssize_t>(count);
+    const std::size_t copiedByteCount = std::min(size, _unreadEnd - _unreadBegin);
+    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBegin), copiedByteCount, bytes);
+    _unreadBegin += copiedByteCount;
+    return static_cast<ssize_t>(copiedByteCount);
   }
   ssize_t write(const char* bytes, std::size_t size) override {
-    return is_writable() ? send(_socket, bytes, _bandwidth.WaitForBytes(size), MSG_NOSIGNAL) : -1;
+    return is_writable() ? send(_socket, bytes, _bandwidth.WaitForBandwidth(size), MSG_NOSIGNAL) : -1;
   }
 
-  void get_remote_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getpeername, ip, port); }
-  void get_local_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getsockname, ip, port); }
+  void get_remote_ip_and_port(std::string& ip, int& port) const override { ReadSocketAddress(&getpeername, ip, port); }
+  void get_local_ip_and_port(std::string& ip, int& port) const override { ReadSocketAddress(&getsockname, ip, port); }
   socket_t socket() const override { return _socket; }
 
  private:
@@ -101,12 +101,12 @@ class UnreliableConnection : public httplib::Stream {
     pollfd pollEntry{_socket, event, 0};
     return poll(&pollEntry, 1, milliseconds) > 0;
   }
-  void ReadAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    if (getAddress(_socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) return;
-    ip = inet_ntoa(address.sin_addr);
-    port = ntohs(address.sin_port);
+  void ReadSocketAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
+    sockaddr_in socketAddress{};
+    socklen_t addressSize = sizeof socketAddress;
+    if (getAddress(_socket, reinterpret_cast<sockaddr*>(&socketAddress), &addressSize) != 0) return;
+    ip = inet_ntoa(socketAddress.sin_addr);
+    port = ntohs(socketAddress.sin_port);
   }
 
   const int _socket;
@@ -124,10 +124,11 @@ class UnreliableHttpServer : public httplib::Server {
  private:
   bool process_and_close_socket(socket_t socket) override {
     UnreliableConnection connection(socket, Bandwidth, static_cast<int>(read_timeout_sec_ * 1000));
-    bool isClosed = false, isSuccess = true;
+    bool isConnectionClosed = false, isSuccess = true;
     for (std::size_t remainingRequestCount = keep_alive_max_count_;
-         isSuccess && !isClosed && remainingRequestCount > 0 && WaitForNextRequest(connection); --remainingRequestCount)
-      isSuccess = process_request(connection, remainingRequestCount == 1, isClosed, nullptr);
+         isSuccess && !isConnectionClosed && remainingRequestCount > 0 && WaitForNextRequest(connection);
+         --remainingRequestCount)
+      isSuccess = process_request(connection, remainingRequestCount == 1, isConnectionClosed, nullptr);
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 CELL_SIZE{600, 172};
+constexpr Vector2 RECEIVER_CELL_SIZE{600, 172};
 constexpr float ITEM_SPACING = 6;
 
 class FakeReceiver : public Component, public IGnssManager {
@@ -41,12 +41,13 @@ class AccuracyPage : public Component {
  public:
   void OnFirstFrame() override {
     using enum GnssMode;
-    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02));
-    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.42));
-    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 3.5));
-    AddReceiver(Object().Add<FakeReceiver>("A receiver with a very long name", ExternalOnly, 0.03, true, false));
-    AddReceiver(Object().Add<FakeReceiver>("Internal device", Internal, 4.8));
-    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02, false));
+    AddBubblesOfReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02));
+    AddBubblesOfReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.42));
+    AddBubblesOfReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 3.5));
+    AddBubblesOfReceiver(
+        Object().Add<FakeReceiver>("A receiver with a very long name", ExternalOnly, 0.03, true, false));
+    AddBubblesOfReceiver(Object().Add<FakeReceiver>("Internal device", Internal, 4.8));
+    AddBubblesOfReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02, false));
     StartTimer("LightLamps", 0.5, 2, [this] {
       _locationCorrections.OnPositionCorrected.Invoke();
       _locationCorrections.OnGnssHeightCorrected.Invoke();
@@ -55,18 +56,18 @@ class AccuracyPage : public Component {
   Ref<SceneObject> Grid;
 
  private:
-  void AddReceiver(FakeReceiver& receiver) {
-    SceneObject& cell = AddRectangle(*Grid, "Receiver");
-    auto& bubbles = AddAccuracyBubbles(cell);
+  void AddBubblesOfReceiver(FakeReceiver& receiver) {
+    SceneObject& receiverCell = AddRectangle(*Grid, "Receiver");
+    auto& bubbles = AddAccuracyBubbles(receiverCell);
     bubbles.Initialize(
         _locationCorrections, MeasurementSystem::Metric,
         std::make_shared<GnssBubbleStateController>(std::make_shared<FakeUndulationDetector>(), &receiver));
     float nextBubbleLeft = 0;
     for (const auto& bubble : {bubbles.SimpleBubble, bubbles.ReducedDetailedBubble, bubbles.ExpandedDetailedBubble}) {
-      RectTransform& rectangle = RectOf(bubble->Object());
-      bubble->Object().SetParent(&cell, Keep::LocalPlacement);
-      rectangle.PlaceAtAnchor({0, 1}, rectangle.Size(), {nextBubbleLeft, 0});
-      nextBubbleLeft += rectangle.Size().x + ITEM_SPACING;
+      RectTransform& bubbleRectangle = RectOf(bubble->Object());
+      bubble->Object().SetParent(&receiverCell, Keep::LocalPlacement);
+      bubbleRectangle.PlaceAtAnchor({0, 1}, bubbleRectangle.Size(), {nextBubbleLeft, 0});
+      nextBubbleLeft += bubbleRectangle.Size().x + ITEM_SPACING;
       bubble->Object().SetActive(true);
     }
   }
@@ -78,13 +79,14 @@ class AccuracyPage : public Component {
 
 void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler({CELL_SIZE.x + 20, 2 * CELL_SIZE.x + 40}, 0.5f);  // one column in portrait, two in landscape
-  SceneObject& grid = AddRectangle(root, "Receivers");
-  RectOf(grid).FillParent(ITEM_SPACING, ITEM_SPACING, ITEM_SPACING, 60);
-  auto& layout = grid.Add<GridLayout>();
-  layout.CellSize = CELL_SIZE - Vector2(2 * ITEM_SPACING, 0);
-  layout.Spacing = Vector2(ITEM_SPACING);
-  root.Add<AccuracyPage>().Grid = &grid;
+  // One column of receivers fits on the screen in portrait, and two columns in landscape.
+  canvas.SetScaler({RECEIVER_CELL_SIZE.x + 20, 2 * RECEIVER_CELL_SIZE.x + 40}, 0.5f);
+  SceneObject& receiverGrid = AddRectangle(root, "Receivers");
+  RectOf(receiverGrid).FillParent(ITEM_SPACING, ITEM_SPACING, ITEM_SPACING, 60);
+  auto& gridLayout = receiverGrid.Add<GridLayout>();
+  gridLayout.CellSize = RECEIVER_CELL_SIZE - Vector2(2 * ITEM_SPACING, 0);
+  gridLayout.Spacing = Vector2(ITEM_SPACING);
+  root.Add<AccuracyPage>().Grid = &receiverGrid;
 }
 
 }  // namespace plom

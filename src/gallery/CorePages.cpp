@@ -12,17 +12,17 @@ namespace {
 class ToastsPage : public Component {
  public:
   void OnFirstFrame() override {
-    auto& toasts = *Object().GetInChildren<NotificationManager>();
+    auto& notificationManager = *Object().GetInChildren<NotificationManager>();
     const auto showToast = [&](NotificationType type, const char* language, const char* term) {
       SetLanguage(language);
-      toasts.ShowNotificationPermanent(type, Localise(term));
+      notificationManager.ShowNotificationPermanent(type, Localise(term));
     };
     showToast(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
     showToast(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
     showToast(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
     showToast(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
     SetLanguage("en");
-    toasts.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
+    notificationManager.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
   }
 };
 

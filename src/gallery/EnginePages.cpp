@@ -80,21 +80,21 @@ void BuildWidgetsPage(SceneObject& root) {
   auto& scrollView = AddScrollView(AddPanel(root), "Scroll");
   scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
   RectOf(scrollView.Object()).FillParent(0, 8, 0, 8);
-  SceneObject& panel = scrollView.Content->Object();
-  auto& list = *panel.Get<ListLayout>();
-  list.InnerPadding = {20, 20, 12, 12};
-  list.Spacing = 12;
-  AddText(panel, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
-  AddText(panel, "Texts",
+  SceneObject& scrollContent = scrollView.Content->Object();
+  auto& listLayout = *scrollContent.Get<ListLayout>();
+  listLayout.InnerPadding = {20, 20, 12, 12};
+  listLayout.Spacing = 12;
+  AddText(scrollContent, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
+  AddText(scrollContent, "Texts",
           "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
           {.Size = 17, .Tint = HINT_COLOUR});
-  AddButton(panel, "Button", "Button");
-  AddButton(panel, "Disabled", "Switched off").SetInteractable(false);
-  AddToggle(panel, "Toggle", "A choice that is on").SetOnSilently(true);
-  AddSlider(panel, "Slider").SetValueSilently(0.4f);
-  AddDropdown(panel, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
-  AddInputField(panel, "Field", "Type here");
-  auto& radialImage = AddImage(panel, "Radial", ACCENT_COLOUR);
+  AddButton(scrollContent, "Button", "Button");
+  AddButton(scrollContent, "Disabled", "Switched off").SetInteractable(false);
+  AddToggle(scrollContent, "Toggle", "A choice that is on").SetOnSilently(true);
+  AddSlider(scrollContent, "Slider").SetValueSilently(0.4f);
+  AddDropdown(scrollContent, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
+  AddInputField(scrollContent, "Field", "Type here");
+  auto& radialImage = AddImage(scrollContent, "Radial", ACCENT_COLOUR);
   radialImage.SetSprite(DiscSprite());
   radialImage.SetPreserveAspect(true);
   radialImage.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);

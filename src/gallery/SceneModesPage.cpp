@@ -26,10 +26,10 @@ void AddOptionButton(SceneObject& row, const std::string& name, std::vector<std:
                      std::function<void(Value)> apply) {
   Button& button = AddButton(row, name, values.front().first);
   TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
-  TextFormat format = caption.Format();
-  format.Size = 8;
-  format.Wrap = false;
-  caption.SetFormat(format);
+  TextFormat captionFormat = caption.Format();
+  captionFormat.Size = 8;
+  captionFormat.Wrap = false;
+  caption.SetFormat(captionFormat);
   button.Clicked.AddListener(&button, [&caption, values, apply, currentIndex = std::size_t{0}]() mutable {
     currentIndex = (currentIndex + 1) % values.size();
     caption.SetText(values[currentIndex].first);
@@ -47,8 +47,8 @@ std::vector<std::pair<std::string, Value>> WithNames(std::initializer_list<Value
 void SetPitDiameter(float diameter) {
   auto& scene = SingletonOf<SceneManager>();
   const SceneObject& camera = Camera::Main()->Object();
-  const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
-  const Vector3 pitCentre = scene.GetLandscape().GetSurfacePoint(camera.Position() + ahead * 5.0f);
+  const Vector3 aheadDirection = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
+  const Vector3 pitCentre = scene.GetLandscape().GetSurfacePoint(camera.Position() + aheadDirection * 5.0f);
   SingletonOf<ScenePit>().Configuration = {pitCentre, diameter, 3};
   SetGlobalShaderVector("PitViewPosition", Vector4(pitCentre, 0));
   SetGlobalShaderFloat("PitViewRadius", diameter / 2);
@@ -66,13 +66,13 @@ void BuildTooltip(SceneObject& root) {
 void AddUnusedComponents(bool isOn) {
   if (!isOn) return;
   auto& cursorState = SingletonOf<MobileCursorState>();
-  const auto findPlacemark = [](std::string_view title) -> SceneObject* {
+  const auto findPlacemark = [](std::string_view placemarkTitle) -> SceneObject* {
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (placemark->PlacemarkViewModel->Title == title) return &placemark->Placemark();
+      if (placemark->PlacemarkViewModel->Title == placemarkTitle) return &placemark->Placemark();
     return nullptr;
   };
-  for (const char* title : {"Hydrant 4", "Water main", "Cabinet 5"})
-    if (SceneObject* placemarkObject = findPlacemark(title)) {
+  for (const char* placemarkTitle : {"Hydrant 4", "Water main", "Cabinet 5"})
+    if (SceneObject* placemarkObject = findPlacemark(placemarkTitle)) {
       placemarkObject->Add<PlacemarkCalloutController>().Init(cursorState);
       auto& tooltip = placemarkObject->Add<TooltipController>();
       tooltip.CursorState = &cursorState;
@@ -86,12 +86,12 @@ void AddUnusedComponents(bool isOn) {
   SceneObject::Create("Ring", &*groundObject)
       ->Add<AreaHighlighter>()
       .Init({{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, {1, 0.4f, 0, 1}, false);
-  auto& mapLine = SceneObject::Create("MapLine", &*groundObject)->Add<MapProjectionRenderer>();
-  mapLine.Width = 0.2f;
-  mapLine.DirectionInterval = 0.5f;
-  mapLine.ShowDirection = mapLine.Direction = true;
-  mapLine.MainColor = {0, 0.4f, 0.3f, 1};
-  mapLine.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
+  auto& mapProjection = SceneObject::Create("MapLine", &*groundObject)->Add<MapProjectionRenderer>();
+  mapProjection.Width = 0.2f;
+  mapProjection.DirectionInterval = 0.5f;
+  mapProjection.ShowDirection = mapProjection.Direction = true;
+  mapProjection.MainColor = {0, 0.4f, 0.3f, 1};
+  mapProjection.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
   auto& depthIndicator = SceneObject::Create("Bar", &*groundObject)->Add<DepthIndicatorController>();
   depthIndicator.UpdateHeight(groundPoint.y, groundPoint.y + 1.2f, 1.2, 4);
 }
@@ -101,44 +101,44 @@ void AddUnusedComponents(bool isOn) {
 void BuildSceneModesPage(SceneObject& root) {
   BuildSitePage(root);
 
-  const auto menu = SceneObject::Create("Modes", &root);
-  auto& canvas = menu->Add<Canvas>();
+  const auto optionsMenu = SceneObject::Create("Modes", &root);
+  auto& canvas = optionsMenu->Add<Canvas>();
   canvas.SetScaler({400, 800}, 0.5f);
-  auto& bar = AddRectangle(*menu, "Bar");
-  RectOf(bar).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 24});
-  auto& barLayout = bar.Add<ListLayout>();
+  auto& buttonBar = AddRectangle(*optionsMenu, "Bar");
+  RectOf(buttonBar).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 24});
+  auto& barLayout = buttonBar.Add<ListLayout>();
   barLayout.IsVertical = false;
   barLayout.ExpandsWidth = true;
 
   const auto getScene = [] { return &SingletonOf<SceneManager>(); };
   using enum SceneMode;
-  AddOptionButton<SceneMode>(bar, "mode",
+  AddOptionButton<SceneMode>(buttonBar, "mode",
                              WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
                              [getScene](SceneMode mode) { getScene()->ChangeProjectionMode(mode); });
-  AddOptionButton<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
+  AddOptionButton<ProjectionType>(buttonBar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
                                   [getScene](ProjectionType type) { getScene()->ChangeProjectionType(type); });
   AddOptionButton<SurfaceShadingType>(
-      bar, "shading",
+      buttonBar, "shading",
       WithNames({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe, SurfaceShadingType::Grid,
                  SurfaceShadingType::EdgeOutlines}),
       [getScene](SurfaceShadingType type) { getScene()->ChangeSurfaceShadingType(type); });
-  AddOptionButton<SurfaceGridMode>(bar, "grid",
+  AddOptionButton<SurfaceGridMode>(buttonBar, "grid",
                                    WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
                                               SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
                                    [getScene](SurfaceGridMode mode) { getScene()->SetSurfaceGridMode(mode); });
-  AddOptionButton<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}}, [](float value) {
+  AddOptionButton<float>(buttonBar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}}, [](float value) {
     SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value);
   });
-  AddOptionButton<float>(bar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
+  AddOptionButton<float>(buttonBar, "section", {{"Whole", 0}, {"Cut", 0.2f}},
                          [](float value) { SingletonOf<CrossSectionController>().StorageData->SetData(value); });
-  AddOptionButton<bool>(bar, "glow", {{"No glow", false}, {"Glow", true}},
+  AddOptionButton<bool>(buttonBar, "glow", {{"No glow", false}, {"Glow", true}},
                         [](bool isOn) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isOn); });
-  AddOptionButton<bool>(bar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [getScene](bool isOn) {
+  AddOptionButton<bool>(buttonBar, "outlines", {{"No outlines", false}, {"Outlines", true}}, [getScene](bool isOn) {
     getScene()->ChangeOutlinesVisiblity(isOn);
     getScene()->ChangeProjectionAutosize(isOn);
   });
-  AddOptionButton<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, SetPitDiameter);
-  AddOptionButton<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
+  AddOptionButton<float>(buttonBar, "pit", {{"No pit", 0}, {"Pit", 2}}, SetPitDiameter);
+  AddOptionButton<bool>(buttonBar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
 }
 
 }  // namespace plom

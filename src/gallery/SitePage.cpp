@@ -22,27 +22,27 @@ constexpr float CAMERA_HEIGHT_METRES = 1.5f, CAMERA_HEADING_DEGREES = 80;
 class SitePage : public Component {
  public:
   void OnFirstFrame() override {
-    static DemoServer server;
-    AppSettings::Instance().ReplaceBackendServer(server.Url());
+    static DemoServer demoServer;
+    AppSettings::Instance().ReplaceBackendServer(demoServer.Url());
     BuildScene().Object().SetParent(&Object());
-    StartRoutine(LoadSite());
+    StartRoutine(SignInAndLoadScene());
   }
 
  private:
-  Routine LoadSite() {
+  Routine SignInAndLoadScene() {
     const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
-    const SessionPtr session = SessionProperties();
-    const auto signInTask = AsTask(
-        IdentityApiClient(serverUrl, session).SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
+    const SessionPtr sessionProperties = SessionProperties();
+    const auto signInTask = AsTask(IdentityApiClient(serverUrl, sessionProperties)
+                                       .SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
     co_yield signInTask.Run();
-    session->SetProperty("IdentityData", signInTask.Result());
-    const auto companyTask = AsTask(CompaniesApiClient(serverUrl, session).GetCompany("acme", "north"));
+    sessionProperties->SetProperty("IdentityData", signInTask.Result());
+    const auto companyTask = AsTask(CompaniesApiClient(serverUrl, sessionProperties).GetCompany("acme", "north"));
     co_yield companyTask.Run();
     const CompanyPtr company = companyTask.Result();
-    session->SetProperty("ActiveCompany", company);
-    session->SetProperty("ActiveCompanyId", company->Id);
-    session->SetProperty("ActiveTeamSlug", company->TeamSlug);
-    session->SetProperty("ActiveTeamName", company->TeamName);
+    sessionProperties->SetProperty("ActiveCompany", company);
+    sessionProperties->SetProperty("ActiveCompanyId", company->Id);
+    sessionProperties->SetProperty("ActiveTeamSlug", company->TeamSlug);
+    sessionProperties->SetProperty("ActiveTeamName", company->TeamName);
 
     const GeoCoordinate siteCoordinate(company->DefaultLatitude, company->DefaultLongitude);
     auto& locationManager = SingletonOf<UserLocationManager>();
@@ -51,14 +51,14 @@ class SitePage : public Component {
     scene.SetLandscapeMode(true);
     scene.SetSurfaceGridMode(SurfaceGridMode::Radius);
     const SceneObject& camera = Camera::Main()->Object();
-    const SceneLoadRequest loadRequest{company->Slug,
-                                       company->TeamSlug,
-                                       siteCoordinate,
-                                       CAMERA_HEADING_DEGREES,
-                                       camera.Position(),
-                                       camera.Euler(),
-                                       SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
-    co_yield scene.LoadSceneAfterProcessesStop(loadRequest);
+    const SceneLoadRequest sceneLoadRequest{company->Slug,
+                                            company->TeamSlug,
+                                            siteCoordinate,
+                                            CAMERA_HEADING_DEGREES,
+                                            camera.Position(),
+                                            camera.Euler(),
+                                            SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
+    co_yield scene.LoadSceneAfterProcessesStop(sceneLoadRequest);
   }
 };
 

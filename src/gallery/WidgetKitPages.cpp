@@ -26,58 +26,58 @@ DialogField& AddDialogRow(SceneObject& content) {
 }
 
 SceneObject& AddSeparator(SceneObject& content) {
-  auto& line = AddImage(content, "Separator", {0.85f, 0.88f, 0.9f, 1});
-  line.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
-  return line.Object();
+  auto& separator = AddImage(content, "Separator", {0.85f, 0.88f, 0.9f, 1});
+  separator.Object().Add<LayoutElement>().PreferredSize = {-1, 1};
+  return separator.Object();
 }
 
 DialogWindowController& AddDialog(SceneObject& screen) {
-  auto& background = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
-  RectOf(background.Object()).FillParent();
-  auto& dialogWindow = AddImage(background.Object(), "Window", WHITE);
+  auto& dialogBackground = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
+  RectOf(dialogBackground.Object()).FillParent();
+  auto& dialogWindow = AddImage(dialogBackground.Object(), "Window", WHITE);
   dialogWindow.SetSprite(RoundedSprite(10));
   RectOf(dialogWindow.Object()).SetSizeDelta({300, 0});
-  auto& list = dialogWindow.Object().Add<ListLayout>();
-  list.InnerPadding = {8, 8, 8, 8};
+  auto& windowLayout = dialogWindow.Object().Add<ListLayout>();
+  windowLayout.InnerPadding = {8, 8, 8, 8};
   dialogWindow.Object().Add<ContentFitter>();
   dialogWindow.Object().Add<TapGesture>();  // taps on the window must not close the dialog
-  auto& dialog = background.Object().Add<DialogWindowController>();
+  auto& dialog = dialogBackground.Object().Add<DialogWindowController>();
   dialog.Content = &dialogWindow.Object();
   dialog.CreateRow = AddDialogRow;
   dialog.CreateSeparator = AddSeparator;
-  background.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
-  background.Object().SetActive(false);
+  dialogBackground.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
+  dialogBackground.Object().SetActive(false);
   return dialog;
 }
 
 // Adds an input field that is as high as its text. The line below the text shows whether the field is active.
-FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& keyboardMover) {
-  auto& image = AddImage(form, name, FORM_FIELD_COLOUR);
-  image.Object().Add<Mask>();
-  image.Object().Add<ListLayout>().InnerPadding = {12, 12, 12, 12};
-  RectOf(image.Object()).SetPivot({0.5f, 1});
-  SceneObject& textArea = AddRectangle(image.Object(), "Area");
+FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& fieldMover) {
+  auto& fieldBackground = AddImage(form, name, FORM_FIELD_COLOUR);
+  fieldBackground.Object().Add<Mask>();
+  fieldBackground.Object().Add<ListLayout>().InnerPadding = {12, 12, 12, 12};
+  RectOf(fieldBackground.Object()).SetPivot({0.5f, 1});
+  SceneObject& textArea = AddRectangle(fieldBackground.Object(), "Area");
   textArea.Add<ListLayout>();
-  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
-  auto& text = AddText(textArea, "Text", "", format);
+  TextFormat textFormat{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
+  auto& text = AddText(textArea, "Text", "", textFormat);
   auto& caret = AddImage(text.Object(), "Caret", WHITE);
   caret.IsHittable = false;
-  format.Tint = FORM_HINT_COLOUR;
-  auto& hint = AddText(textArea, "Placeholder", name, format);
+  textFormat.Tint = FORM_HINT_COLOUR;
+  auto& hint = AddText(textArea, "Placeholder", name, textFormat);
   RectOf(hint.Object()).FillParent();
   hint.Object().Add<LayoutElement>().IsIgnored = true;
-  auto& underline = AddImage(image.Object(), "Line", WHITE.WithAlpha(0.2f));
+  auto& underline = AddImage(fieldBackground.Object(), "Line", WHITE.WithAlpha(0.2f));
   RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 2});
   underline.Object().Add<LayoutElement>().IsIgnored = true;
-  auto& field = image.Object().Add<FocusInputField>();
-  field.TextArea = &text;
-  field.Placeholder = &hint;
-  field.Caret = &caret;
-  field.OnSelectEvent.AddListener(&keyboardMover, [&keyboardMover](RectTransform& fieldRectangle) {
-    keyboardMover.PlaceFieldAboveKeyboard(&fieldRectangle);
+  auto& inputField = fieldBackground.Object().Add<FocusInputField>();
+  inputField.TextArea = &text;
+  inputField.Placeholder = &hint;
+  inputField.Caret = &caret;
+  inputField.OnSelectEvent.AddListener(&fieldMover, [&fieldMover](RectTransform& fieldRectangle) {
+    fieldMover.PlaceFieldAboveKeyboard(&fieldRectangle);
   });
-  field.OnDeselectEvent.AddListener(&keyboardMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
-  return field;
+  inputField.OnDeselectEvent.AddListener(&fieldMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+  return inputField;
 }
 
 void AddSlidingPanel(SceneObject& screen, float height) {
@@ -87,46 +87,46 @@ void AddSlidingPanel(SceneObject& screen, float height) {
   auto& caption = AddText(panel.Object(), "Caption", "Flick me up",
                           {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, PANEL_HANDLE_HEIGHT});
-  auto& swipeScreen = panel.Object().Add<SwipeUpScreen>();
+  auto& swipeUpScreen = panel.Object().Add<SwipeUpScreen>();
   const auto createSlideClip = [&panelRect](const char* name, float from, float to) {
     const auto movePanel = [panel = Ref<RectTransform>(&panelRect)](float y) { panel->SetAnchoredPosition({0, y}); };
     return AnimationClip{.Name = name, .Tracks = {{movePanel, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
-  const float hiddenY = PANEL_HANDLE_HEIGHT - height;
-  AnimationScenario slideAnimation({{SwipeDirection::Up, createSlideClip("up", hiddenY, 0)},
-                                    {SwipeDirection::Down, createSlideClip("down", 0, hiddenY)}},
+  const float closedPanelY = PANEL_HANDLE_HEIGHT - height;
+  AnimationScenario slideAnimation({{SwipeDirection::Up, createSlideClip("up", closedPanelY, 0)},
+                                    {SwipeDirection::Down, createSlideClip("down", 0, closedPanelY)}},
                                    "Panel");
   slideAnimation.DefaultPositionPreset = {.Top = -PANEL_HANDLE_HEIGHT,
-                                          .Bottom = hiddenY,
+                                          .Bottom = closedPanelY,
                                           .Left = 0,
                                           .Right = 0,
                                           .AnchorMin = {0, 0},
                                           .AnchorMax = {1, 0},
                                           .Pivot = {0.5f, 0},
                                           .SizeDelta = Vector2(0, height)};
-  swipeScreen.Scenarios.push_back(std::move(slideAnimation));
-  swipeScreen.SwipeEnded.AddListener(&swipeScreen, [&caption](SwipeDirection direction) {
+  swipeUpScreen.Scenarios.push_back(std::move(slideAnimation));
+  swipeUpScreen.SwipeEnded.AddListener(&swipeUpScreen, [&caption](SwipeDirection direction) {
     caption.SetText(direction == SwipeDirection::Up ? "Flick me down" : "Flick me up");
   });
   auto& touchBlocker = AddImage(screen, "Blocker", TRANSPARENT);
   RectOf(touchBlocker.Object()).FillParent();
   touchBlocker.Object().SetActive(false);
-  swipeScreen.InteractionBlocker = &touchBlocker.Object();
+  swipeUpScreen.InteractionBlocker = &touchBlocker.Object();
 }
 
 // Builds the variant for portrait or landscape. Both have the same widgets, and differ only in these sizes.
-void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
+void BuildFormScreen(SceneObject& root, float formWidth, float slidingHeight) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
 
   auto& form = AddImage(screen, "Form", FORM_COLOUR);
   form.SetSprite(RoundedSprite(12));
   RectOf(form.Object()).SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({formWidth, -130}).SetAnchoredPosition({0, 10});
-  auto& list = form.Object().Add<ListLayout>();
-  list.InnerPadding = {16, 16, 16, 16};
-  list.Spacing = 10;
-  auto& keyboardMover = form.Object().Add<AboveKeyboardField>();
-  keyboardMover.ScreenRect = &RectOf(screen);
-  keyboardMover.MainCanvasRect = &RectOf(root);
+  auto& formLayout = form.Object().Add<ListLayout>();
+  formLayout.InnerPadding = {16, 16, 16, 16};
+  formLayout.Spacing = 10;
+  auto& fieldMover = form.Object().Add<AboveKeyboardField>();
+  fieldMover.ScreenRect = &RectOf(screen);
+  fieldMover.MainCanvasRect = &RectOf(root);
 
   auto& dialog = AddDialog(root);  // its background also covers the area outside the safe area
   auto& unitsButton = AddButton(form.Object(), "Units", "");
@@ -140,13 +140,13 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   timerCircle.SetPreserveAspect(true);
   timerCircle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
   // An empty area above the fields moves them to the lower edge, where the keyboard would cover them.
-  auto& gap = AddRectangle(form.Object(), "Gap").Add<LayoutElement>();
-  gap.PreferredSize = {-1, 0};
-  gap.FlexibleSize = {-1, 1};
-  auto& timer = form.Object().Add<FillingTimerController>();
-  timer.CircleImage = &timerCircle;
-  timer.ResetTimer();
-  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(form.Object(), name, keyboardMover);
+  auto& gapAboveFields = AddRectangle(form.Object(), "Gap").Add<LayoutElement>();
+  gapAboveFields.PreferredSize = {-1, 0};
+  gapAboveFields.FlexibleSize = {-1, 1};
+  auto& fillingTimer = form.Object().Add<FillingTimerController>();
+  fillingTimer.CircleImage = &timerCircle;
+  fillingTimer.ResetTimer();
+  for (const char* fieldName : {"Diameter", "Material", "Remarks"}) AddFormField(form.Object(), fieldName, fieldMover);
 
   auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
   hint.SetSprite(RoundedSprite());
@@ -159,31 +159,32 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   AddSlidingPanel(screen, slidingHeight);
 }
 
-void BuildPortrait(SceneObject& root) { BuildScreen(root, 360, 420); }
-void BuildLandscape(SceneObject& root) { BuildScreen(root, 560, 300); }
+void BuildPortrait(SceneObject& root) { BuildFormScreen(root, 360, 420); }
+void BuildLandscape(SceneObject& root) { BuildFormScreen(root, 560, 300); }
 
 // Shows the screen. When the phone is rotated, the other variant takes over the user's input and an open dialog.
 class KitScreen : public Component {
  public:
   void OnFirstFrame() override {
-    auto& controller = *Object().Get<InstantiatableOrientationController>();
-    controller.OrientationChanged.AddListener(this, [&controller](SceneObject& menu) {
-      const auto previousFields = controller.PreviousMenu()->GetAllInChildren<InputField>(true);
-      const auto newFields = menu.GetAllInChildren<InputField>(true);
-      for (std::size_t i = 0; i < newFields.size(); ++i) newFields[i]->SetText(previousFields[i]->Text());
+    auto& orientationController = *Object().Get<InstantiatableOrientationController>();
+    orientationController.OrientationChanged.AddListener(this, [&orientationController](SceneObject& menu) {
+      const auto fieldsOfPreviousMenu = orientationController.PreviousMenu()->GetAllInChildren<InputField>(true);
+      const auto fieldsOfShownMenu = menu.GetAllInChildren<InputField>(true);
+      for (std::size_t i = 0; i < fieldsOfShownMenu.size(); ++i)
+        fieldsOfShownMenu[i]->SetText(fieldsOfPreviousMenu[i]->Text());
 
-      auto* previousDialog = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
-      auto* newDialog = menu.GetInChildren<DialogWindowController>(true);
-      const DialogDataDto dialogData = previousDialog->GetActualData();
+      auto* dialogOfPreviousMenu = orientationController.PreviousMenu()->GetInChildren<DialogWindowController>(true);
+      auto* dialogOfShownMenu = menu.GetInChildren<DialogWindowController>(true);
+      const DialogDataDto dialogData = dialogOfPreviousMenu->GetActualData();
       if (dialogData.IsDialogEnabled)
-        newDialog->OpenDialog(dialogData.DialogFields, dialogData.ActiveDialogElement, dialogData.DialogType);
-      previousDialog->CloseDialog();
+        dialogOfShownMenu->OpenDialog(dialogData.DialogFields, dialogData.ActiveDialogElement, dialogData.DialogType);
+      dialogOfPreviousMenu->CloseDialog();
     });
-    for (auto* changedOption : UnitOptions())
-      changedOption->OnValueChangeEvent.AddListener(this, [](int units) {
-        for (auto* option : UnitOptions()) option->UpdateActiveStateName(units);
+    for (auto* changedUnitOption : UnitOptions())
+      changedUnitOption->OnValueChangeEvent.AddListener(this, [](int units) {
+        for (auto* unitOption : UnitOptions()) unitOption->UpdateActiveStateName(units);
       });
-    controller.ShowMenu();
+    orientationController.ShowMenu();
   }
 
  private:

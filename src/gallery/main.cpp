@@ -17,22 +17,22 @@ class Gallery : public Component {
   void OpenPage(const std::string& name) {
     for (const GalleryPage& page : GalleryPages())
       if (page.Name == name) {
-        DestroyNow(_page);
-        _page = Instantiate(page.Build, "Page");
+        DestroyNow(_shownPage);
+        _shownPage = Instantiate(page.Build, "Page");
       }
   }
 
   // Moves the camera like the phone, so that the scene matches the camera image.
   void OnEveryFrame() override {
-    const Pose pose = CurrentPhone().Ar->CameraPose();
-    Object().SetPosition(pose.Position);
-    Object().SetRotation(pose.Rotation);
+    const Pose cameraPose = CurrentPhone().Ar->CameraPose();
+    Object().SetPosition(cameraPose.Position);
+    Object().SetRotation(cameraPose.Rotation);
     const Vector2 screenSize = ScreenSize();
     Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(screenSize.x / screenSize.y, 0.1f, 1000);
   }
 
  private:
-  Ref<SceneObject> _page;
+  Ref<SceneObject> _shownPage;
 };
 
 void BuildGallery(const RunnerOptions& options) {
@@ -42,32 +42,33 @@ void BuildGallery(const RunnerOptions& options) {
   auto& gallery = camera->Add<Gallery>();
   CurrentPhone().Ar->Start();
 
-  const auto menu = SceneObject::Create("Pages");
-  auto& canvas = menu->Add<Canvas>();
+  const auto pageMenu = SceneObject::Create("Pages");
+  auto& canvas = pageMenu->Add<Canvas>();
   canvas.Order = 100;
   UseScreenUnits(canvas);
-  auto& bar = AddRectangle(*menu, "Bar");
-  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
-  auto& barLayout = bar.Add<ListLayout>();
+  auto& buttonBar = AddRectangle(*pageMenu, "Bar");
+  RectOf(buttonBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
+  auto& barLayout = buttonBar.Add<ListLayout>();
   barLayout.IsVertical = false;
   barLayout.ExpandsWidth = true;
   for (const GalleryPage& page : GalleryPages()) {
-    auto& button = AddButton(bar, page.Name, page.Name);
+    auto& button = AddButton(buttonBar, page.Name, page.Name);
     TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = caption.Format();
-    format.Size = 11;
-    format.Wrap = false;
-    caption.SetFormat(format);
+    TextFormat captionFormat = caption.Format();
+    captionFormat.Size = 11;
+    captionFormat.Wrap = false;
+    caption.SetFormat(captionFormat);
     button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.OpenPage(name); });
   }
-  gallery.OpenPage(options.Page.empty() ? GalleryPages().front().Name : options.Page);
+  gallery.OpenPage(options.PageName.empty() ? GalleryPages().front().Name : options.PageName);
 }
 
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-  PhoneProgram program{.Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
-                       .BuildScene = BuildGallery};
-  for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);
-  return RunOnPhone(argumentCount, arguments, program);
+  PhoneProgram galleryProgram{
+      .Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
+      .BuildScene = BuildGallery};
+  for (const GalleryPage& page : GalleryPages()) galleryProgram.PageNames.push_back(page.Name);
+  return RunOnPhone(argumentCount, arguments, galleryProgram);
 }

@@ -27,38 +27,44 @@ DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
         return static_cast<float>(line.NumberArgument(i, meaning));
       };
       const Vector3 southWestCorner(readNumber(0, "metres east"), 0, readNumber(1, "metres north"));
-      const Vector3 size(readNumber(2, "a width"), readNumber(4, "a height or a depth"), readNumber(3, "a depth"));
-      const Vector3 centre = southWestCorner + size / 2.0f;
+      const Vector3 objectSize(readNumber(2, "a width"), readNumber(4, "a height or a depth"),
+                               readNumber(3, "a depth"));
+      const Vector3 objectCentre = southWestCorner + objectSize / 2.0f;
       if (line.Command() != "house") {
-        const float surfaceHeight = line.Command() == "trench" ? -size.y : size.y;
-        AddSurface(ArPlaneAlignment::HorizontalUp, {centre.x, surfaceHeight, centre.z}, 0, {size.x, size.z});
-        if (line.Command() == "hedge") _opaquePlaneIds.push_back(_surfaces.back().Id);
+        const float surfaceHeight = line.Command() == "trench" ? -objectSize.y : objectSize.y;
+        AddObjectPlane(ArPlaneAlignment::HorizontalUp, {objectCentre.x, surfaceHeight, objectCentre.z}, 0,
+                       {objectSize.x, objectSize.z});
+        if (line.Command() == "hedge") _opaquePlaneIds.push_back(_objectPlanes.back().Id);
         continue;
       }
-      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, southWestCorner.z + size.z}, 0, {size.x, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {southWestCorner.x + size.x, centre.y, centre.z}, 90, {size.z, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {centre.x, centre.y, southWestCorner.z}, 180, {size.x, size.y});
-      AddSurface(ArPlaneAlignment::Vertical, {southWestCorner.x, centre.y, centre.z}, 270, {size.z, size.y});
+      AddObjectPlane(ArPlaneAlignment::Vertical, {objectCentre.x, objectCentre.y, southWestCorner.z + objectSize.z}, 0,
+                     {objectSize.x, objectSize.y});
+      AddObjectPlane(ArPlaneAlignment::Vertical, {southWestCorner.x + objectSize.x, objectCentre.y, objectCentre.z}, 90,
+                     {objectSize.z, objectSize.y});
+      AddObjectPlane(ArPlaneAlignment::Vertical, {objectCentre.x, objectCentre.y, southWestCorner.z}, 180,
+                     {objectSize.x, objectSize.y});
+      AddObjectPlane(ArPlaneAlignment::Vertical, {southWestCorner.x, objectCentre.y, objectCentre.z}, 270,
+                     {objectSize.z, objectSize.y});
     }
 }
 
-void DetectedPlanes::AddSurface(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
-                                const glm::vec2& size) {
+void DetectedPlanes::AddObjectPlane(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
+                                    const glm::vec2& size) {
   // Tilts vertical planes, so that their normal points to headingDegrees instead of up.
   const float tiltDegrees = alignment == ArPlaneAlignment::Vertical ? 90 : 0;
   const Vector2 halfSize = size / 2.0f;
-  _surfaces.push_back({Guid::New(),
-                       alignment,
-                       {centre, FromEuler({tiltDegrees, headingDegrees, 0})},
-                       {halfSize, {halfSize.x, -halfSize.y}, -halfSize, {-halfSize.x, halfSize.y}}});
+  _objectPlanes.push_back({Guid::New(),
+                           alignment,
+                           {centre, FromEuler({tiltDegrees, headingDegrees, 0})},
+                           {halfSize, {halfSize.x, -halfSize.y}, -halfSize, {-halfSize.x, halfSize.y}}});
 }
 
 void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
   constexpr float VEHICLE_FLOOR_SIDE = 1.8f;  // metres
-  std::erase_if(_surfaces, [&](const ArPlane& surface) { return surface.Id == _vehicleFloorId; });
+  std::erase_if(_objectPlanes, [&](const ArPlane& objectPlane) { return objectPlane.Id == _vehicleFloorId; });
   if (!centre) return;
-  AddSurface(ArPlaneAlignment::HorizontalUp, *centre, 0, {VEHICLE_FLOOR_SIDE, VEHICLE_FLOOR_SIDE});
-  _surfaces.back().Id = _vehicleFloorId;
+  AddObjectPlane(ArPlaneAlignment::HorizontalUp, *centre, 0, {VEHICLE_FLOOR_SIDE, VEHICLE_FLOOR_SIDE});
+  _objectPlanes.back().Id = _vehicleFloorId;
 }
 
 void DetectedPlanes::RemoveHiddenHits(std::vector<ArHit>& hits) const {
@@ -69,14 +75,16 @@ void DetectedPlanes::RemoveHiddenHits(std::vector<ArHit>& hits) const {
   if (firstOpaqueHit != hits.end()) hits.erase(firstOpaqueHit + 1, hits.end());
 }
 
-std::vector<ArPlane> DetectedPlanes::SurfacesNear(const glm::vec3& phonePosition) const {
+std::vector<ArPlane> DetectedPlanes::ObjectPlanesNear(const glm::vec3& phonePosition) const {
   std::vector<ArPlane> nearPlanes;
-  for (const ArPlane& surface : _surfaces) {
-    const Vector3 phoneFromCentre = glm::inverse(surface.Centre.Rotation) * (phonePosition - surface.Centre.Position);
-    const Vector2 distanceBeyondEdges =
-        glm::max(glm::abs(Vector2(phoneFromCentre.x, phoneFromCentre.z)) - HalfSizeOf(surface), Vector2(0));
-    if (phoneFromCentre.y > 0 && glm::length(Vector3(distanceBeyondEdges, phoneFromCentre.y)) < DETECTION_RANGE)
-      nearPlanes.push_back(surface);
+  for (const ArPlane& objectPlane : _objectPlanes) {
+    const Vector3 phoneOffsetFromCentre =
+        glm::inverse(objectPlane.Centre.Rotation) * (phonePosition - objectPlane.Centre.Position);
+    const Vector2 distanceBeyondEdges = glm::max(
+        glm::abs(Vector2(phoneOffsetFromCentre.x, phoneOffsetFromCentre.z)) - HalfSizeOf(objectPlane), Vector2(0));
+    if (phoneOffsetFromCentre.y > 0 &&
+        glm::length(Vector3(distanceBeyondEdges, phoneOffsetFromCentre.y)) < DETECTION_RANGE)
+      nearPlanes.push_back(objectPlane);
   }
   return nearPlanes;
 }
@@ -88,21 +96,22 @@ std::vector<ArPlane> DetectedPlanes::GroundPatchesNear(const glm::vec3& phonePos
        eastIndex <= PatchIndexAt(phonePosition.x + radiusMetres); ++eastIndex)
     for (int northIndex = PatchIndexAt(phonePosition.z - radiusMetres);
          northIndex <= PatchIndexAt(phonePosition.z + radiusMetres); ++northIndex) {
-      const Vector3 centre(PatchCentre(eastIndex), 0, PatchCentre(northIndex));
-      if (glm::distance(Vector2(centre.x, centre.z), Vector2(phonePosition.x, phonePosition.z)) > radiusMetres)
+      const Vector3 patchCentre(PatchCentre(eastIndex), 0, PatchCentre(northIndex));
+      if (glm::distance(Vector2(patchCentre.x, patchCentre.z), Vector2(phonePosition.x, phonePosition.z)) >
+          radiusMetres)
         continue;
       if (!_maxHeightError) DetectGroundPatch({eastIndex, northIndex});
       const auto patch = _groundPatches.find({eastIndex, northIndex});
       if (patch == _groundPatches.end() || patch->second.ReportedAt > CurrentClock().FrameStartedAt()) continue;
       const auto slopeAlong = [&](const Vector3& direction) {
-        const Vector3 from = centre - direction, to = centre + direction;
+        const Vector3 from = patchCentre - direction, to = patchCentre + direction;
         return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH_SIZE;
       };
-      const Vector3 normal = glm::normalize(Vector3(-slopeAlong(RIGHT), 1, -slopeAlong(FORWARD)));
-      const float halfSide = PATCH_SIZE / 2 / normal.y;  // longer on a slope, so that patches leave no gaps
+      const Vector3 groundNormal = glm::normalize(Vector3(-slopeAlong(RIGHT), 1, -slopeAlong(FORWARD)));
+      const float halfSide = PATCH_SIZE / 2 / groundNormal.y;  // longer on a slope, so that patches leave no gaps
       patches.push_back({patch->second.Id,
                          ArPlaneAlignment::HorizontalUp,
-                         {centre + UP * patch->second.HeightError, Quaternion(UP, normal)},
+                         {patchCentre + UP * patch->second.HeightError, Quaternion(UP, groundNormal)},
                          {{halfSide, halfSide}, {halfSide, -halfSide}, {-halfSide, -halfSide}, {-halfSide, halfSide}}});
     }
   return patches;
@@ -117,7 +126,7 @@ void DetectedPlanes::DetectGroundPatch(const std::pair<int, int>& patchIndexes) 
                                   _maxHeightError ? CurrentClock().FrameStartedAt() + REPORT_DELAY : 0};
 }
 
-void DetectedPlanes::DetectGroundFrom(const TruePose& phonePose) {
+void DetectedPlanes::DetectGroundPatchesFrom(const TruePose& phonePose) {
   // The cosine of 30°, which is the largest angle between the view direction and a patch in view.
   constexpr float MIN_VIEW_COSINE = 0.87f;
   if (!_maxHeightError || phonePose.Position.y <= 0) return;  // the street is not visible from inside a trench

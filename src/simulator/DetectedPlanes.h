@@ -20,12 +20,12 @@ class DetectedPlanes {
  public:
   explicit DetectedPlanes(const Scenario& scenario);
 
-  std::vector<ArPlane> SurfacesNear(const glm::vec3& phonePosition) const;  // visible planes, without the ground
+  std::vector<ArPlane> ObjectPlanesNear(const glm::vec3& phonePosition) const;  // visible planes, without the ground
   // Returns the ground near the phone as squares of 2 m that follow its slope. If the scenario has a line "floors", the
   // squares have height errors, and each appears one second after the phone has looked at it or passed over it.
   std::vector<ArPlane> GroundPatchesNear(const glm::vec3& phonePosition, float radiusMetres, const SiteGround& ground);
-  void DetectGroundFrom(const TruePose& phonePose);
-  void ClearGround() { _groundPatches.clear(); }
+  void DetectGroundPatchesFrom(const TruePose& phonePose);
+  void ClearGroundPatches() { _groundPatches.clear(); }
   // Adds or moves the floor of a vehicle. std::nullopt removes it.
   void SetVehicleFloor(const std::optional<glm::vec3>& centre);
   // Removes hits that are behind the floor of a vehicle or the top of a hedge. The hits must be sorted by distance.
@@ -33,9 +33,9 @@ class DetectedPlanes {
 
  private:
   void DetectGroundPatch(const std::pair<int, int>& patchIndexes);
-  void AddSurface(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
+  void AddObjectPlane(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
 
-  std::vector<ArPlane> _surfaces;
+  std::vector<ArPlane> _objectPlanes;
   std::vector<Guid> _opaquePlaneIds;
   const Guid _vehicleFloorId = Guid::New();
   struct GroundPatch {

@@ -11,10 +11,10 @@ namespace {
 
 // Returns a function of the video module, which is loaded at the first call and stays loaded.
 void* LoadModuleFunction(const std::filesystem::path& modulePath, const char* functionName) {
-  void* module = dlopen(modulePath.c_str(), RTLD_NOW | RTLD_LOCAL);
-  void* symbol = module ? dlsym(module, functionName) : nullptr;
-  if (!symbol) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
-  return symbol;
+  void* videoModule = dlopen(modulePath.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* moduleFunction = videoModule ? dlsym(videoModule, functionName) : nullptr;
+  if (!moduleFunction) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
+  return moduleFunction;
 }
 
 std::filesystem::path TemporaryPathOf(std::filesystem::path file) { return file += ".part"; }
@@ -42,21 +42,21 @@ void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) 
   if (_mp4File) _mp4File->AddSamples(samples, seconds);
 }
 
-void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {
+void Mp4Recorder::Finish(std::function<void(const std::string& errorText)> onDone) {
   RunInThreadPool([file = std::exchange(_mp4File, nullptr), path = _videoPath, onDone = std::move(onDone)]() mutable {
-    std::string failure;
+    std::string errorText;
     try {
       if (file) file->Close();
     } catch (const std::exception& error) {
-      failure = error.what();
+      errorText = error.what();
     }
-    const bool isComplete = file && failure.empty();
+    const bool isFileComplete = file && errorText.empty();
     file = nullptr;
     std::error_code fileError;
-    if (isComplete) std::filesystem::rename(TemporaryPathOf(path), path, fileError);
-    if (fileError) failure = "The video cannot be recorded: " + fileError.message() + ".";
-    if (!failure.empty()) std::filesystem::remove(TemporaryPathOf(path), fileError);
-    PostToMainThread([onDone = std::move(onDone), failure] { onDone(failure); });
+    if (isFileComplete) std::filesystem::rename(TemporaryPathOf(path), path, fileError);
+    if (fileError) errorText = "The video cannot be recorded: " + fileError.message() + ".";
+    if (!errorText.empty()) std::filesystem::remove(TemporaryPathOf(path), fileError);
+    PostToMainThread([onDone = std::move(onDone), errorText] { onDone(errorText); });
   });
 }
 

@@ -42,9 +42,9 @@ Commands of a script, one per line:
 )";
 
 std::string Usage(const char* path, const PhoneProgram& program) {
-  std::string usage = std::filesystem::path(path).filename().string() + (program.Pages.empty() ? "" : " [PAGE]") +
+  std::string usage = std::filesystem::path(path).filename().string() + (program.PageNames.empty() ? "" : " [PAGE]") +
                       " [OPTIONS]\n" + program.Purpose + "\n";
-  if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
+  if (!program.PageNames.empty()) usage += "Pages: " + Join(program.PageNames, ", ") + "\n";
   for (const auto& [name, description] : program.Switches)
     usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + description + "\n";
   return usage + OPTIONS_HELP + Script::Usage(program.Commands);
@@ -63,7 +63,7 @@ void CreateFolder(const std::filesystem::path& folder) {
   if (error) throw std::runtime_error("Cannot create the folder " + folder.string() + ": " + error.message() + ".");
 }
 
-double ReadNumber(const std::string& option, const std::string& text, double minimum, double maximum) {
+double ReadNumberOption(const std::string& option, const std::string& text, double minimum, double maximum) {
   const auto number = ParseDouble(text);
   if (number && *number >= minimum && *number <= maximum) return *number;
   throw std::invalid_argument(
@@ -71,7 +71,7 @@ double ReadNumber(const std::string& option, const std::string& text, double min
 }
 
 RunnerOptions ReadOptions(int argumentCount, char** arguments, const PhoneProgram& program) {
-  const std::vector<std::string>& pages = program.Pages;
+  const std::vector<std::string>& pageNames = program.PageNames;
   RunnerOptions options;
   const std::map<std::string, std::filesystem::path*> pathOptions{{"--scenario", &options.ScenarioPath},
                                                                   {"--script", &options.ScriptPath},
@@ -80,55 +80,55 @@ RunnerOptions ReadOptions(int argumentCount, char** arguments, const PhoneProgra
   const std::map<std::string, std::string*> textOptions{{"--server", &options.ServerUrl},
                                                         {"--link", &options.StartLink}};
   for (int i = 1; i < argumentCount; ++i) {
-    const std::string option = arguments[i];
+    const std::string argument = arguments[i];
     const auto readValue = [&] {
-      if (++i >= argumentCount) throw std::invalid_argument(option + " needs a value.");
+      if (++i >= argumentCount) throw std::invalid_argument(argument + " needs a value.");
       return std::string(arguments[i]);
     };
-    if (option == "--headless")
+    if (argument == "--headless")
       options.IsHeadless = true;
-    else if (option == "--fast")
+    else if (argument == "--fast")
       options.UsesVirtualClock = true;
-    else if (option == "--rate")
-      options.FramesPerSecond = ReadNumber(option, readValue(), 1, 1000);
-    else if (option == "--uneven")
-      options.FrameTimeSeed = static_cast<unsigned>(ReadNumber(option, readValue(), 0, 1e9));
-    else if (const auto pathOption = pathOptions.find(option); pathOption != pathOptions.end())
+    else if (argument == "--rate")
+      options.FramesPerSecond = ReadNumberOption(argument, readValue(), 1, 1000);
+    else if (argument == "--uneven")
+      options.FrameTimeSeed = static_cast<unsigned>(ReadNumberOption(argument, readValue(), 0, 1e9));
+    else if (const auto pathOption = pathOptions.find(argument); pathOption != pathOptions.end())
       *pathOption->second = readValue();
-    else if (const auto textOption = textOptions.find(option); textOption != textOptions.end())
+    else if (const auto textOption = textOptions.find(argument); textOption != textOptions.end())
       *textOption->second = readValue();
     else if (std::ranges::any_of(program.Switches,
-                                 [&](const auto& programSwitch) { return programSwitch.first == option; }))
-      options.Switches.push_back(option);
-    else if (std::find(pages.begin(), pages.end(), option) != pages.end())
-      options.Page = option;
+                                 [&](const auto& programSwitch) { return programSwitch.first == argument; }))
+      options.Switches.push_back(argument);
+    else if (std::find(pageNames.begin(), pageNames.end(), argument) != pageNames.end())
+      options.PageName = argument;
     else
-      throw std::invalid_argument("There is no option " + (pages.empty() ? "" : std::string("or page ")) + option +
-                                  "; --help lists them.");
+      throw std::invalid_argument("There is no option " + (pageNames.empty() ? "" : std::string("or page ")) +
+                                  argument + "; --help lists them.");
   }
   if (options.DataFolder.empty()) options.DataFolder = UserDataFolder();
   return options;
 }
 
 // Chooses how long each frame takes.
-class FrameTimes {
+class FrameTimeGenerator {
  public:
-  explicit FrameTimes(const RunnerOptions& options)
-      : _evenFrameSeconds(1 / options.FramesPerSecond), _seed(options.FrameTimeSeed) {
-    if (_seed) _randomGenerator.seed(*_seed);
+  explicit FrameTimeGenerator(const RunnerOptions& options)
+      : _evenFrameSeconds(1 / options.FramesPerSecond), _frameTimeSeed(options.FrameTimeSeed) {
+    if (_frameTimeSeed) _randomGenerator.seed(*_frameTimeSeed);
   }
   // Returns the duration of the next frame in seconds. Without a seed, all frames are equally long. With a seed,
   // durations are random as on a busy phone: most frames are short, and a few are long.
-  double NextFrameTime() {
+  double NextFrameSeconds() {
     constexpr double MIN_FRAME_SECONDS = 0.008, MAX_FRAME_SECONDS = 0.1;
-    if (!_seed) return _evenFrameSeconds;
+    if (!_frameTimeSeed) return _evenFrameSeconds;
     const double randomRatio = static_cast<double>(_randomGenerator()) / static_cast<double>(std::mt19937_64::max());
     return MIN_FRAME_SECONDS * std::pow(MAX_FRAME_SECONDS / MIN_FRAME_SECONDS, randomRatio);
   }
 
  private:
   double _evenFrameSeconds;
-  std::optional<unsigned> _seed;
+  std::optional<unsigned> _frameTimeSeed;
   std::mt19937_64 _randomGenerator;
 };
 
@@ -187,14 +187,14 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
       .HandleInput = HandleTouches,
       .LayOutAndDraw =
           [&] {
-            const auto canvases = PaintCanvases();
+            const auto paintedCanvases = PaintCanvases();
             const bool needsPicture = script && script->WantsPicture() && HasGraphics();
             // Skips the drawing if no window shows this frame and no picture is needed. PaintCanvases() must run
             // anyway, because taps need the layout.
             if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.ResizeToPhoneScreen();
-            phone.CameraFeed->Draw();
-            DrawFrame(canvases);
+            phone.CameraFeed->DrawCameraImage();
+            DrawFrame(paintedCanvases);
             if (needsPicture) script->SetPicture(CaptureScreen());
           },
   });
@@ -203,24 +203,25 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   program.BuildScene(options);
   onReady();
 
-  FrameTimes frameTimes(options);
+  FrameTimeGenerator frameTimeGenerator(options);
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
-    const double frameStart = CurrentClock().MonotonicSeconds(), frameSeconds = frameTimes.NextFrameTime();
+    const double frameStartedAt = CurrentClock().MonotonicSeconds(),
+                 frameSeconds = frameTimeGenerator.NextFrameSeconds();
     // Advances the virtual clock. Waits while running requests and jobs pause this clock. Otherwise, the number of
     // frames during a request would depend on the computer's speed, and so would the pictures of a script.
     while (virtualClock && virtualClock->Advance(frameSeconds) == 0) {
     }
     isRunning = window.HandleEvents() && (!script || script->Step());
-    const glm::vec2 previousScreenSize = phone.Screen->Size();
+    const glm::vec2 screenSizeBeforeFrame = phone.Screen->Size();
     engine.RunFrame();
     window.ShowFrame();  // after RunFrame, because photos are taken at the end of the frame
-    if (phone.Screen->Size() != previousScreenSize) window.ResizeToPhoneScreen();
-    if (!virtualClock) CurrentClock().SleepUntil(frameStart + frameSeconds);
+    if (phone.Screen->Size() != screenSizeBeforeFrame) window.ResizeToPhoneScreen();
+    if (!virtualClock) CurrentClock().SleepUntil(frameStartedAt + frameSeconds);
   }
   engine.NotifyQuit();
   engine.RunFrame();  // runs actions that components have posted in OnQuit()
-  if (script) script->CheckIsCompleted();
+  if (script) script->ThrowIfNotCompleted();
 }
 
 }  // namespace

@@ -19,15 +19,15 @@ struct RunnerOptions {
   std::filesystem::path DataFolder;  // the phone's data folder. Empty: a folder in the user's home
   std::string ServerUrl;             // the organisation's address. Empty: the configured one
   std::string StartLink;             // the deep link that starts the application
-  std::string Page;                  // one of PhoneProgram::Pages. Empty: the program chooses one
+  std::string PageName;              // one of PhoneProgram::PageNames. Empty: the program chooses one
   double FramesPerSecond = 30;
   std::optional<unsigned> FrameTimeSeed;  // if set, frames take random times of 8 to 100 ms
   std::vector<std::string> Switches;      // program switches from the command line, such as --calibrated
 };
 
 struct PhoneProgram {
-  std::string Purpose;             // one sentence for --help
-  std::vector<std::string> Pages;  // names of pages. The command line may contain the page to open
+  std::string Purpose;                 // one sentence for --help
+  std::vector<std::string> PageNames;  // the command line may contain one of these names, to open that page
   // Names and descriptions of the program's own options, such as --calibrated.
   std::vector<std::pair<std::string, std::string>> Switches;
   std::function<void(const RunnerOptions&)> BuildScene;

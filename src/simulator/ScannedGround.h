@@ -14,7 +14,7 @@ class ScannedGround {
   explicit ScannedGround(const Scenario& scenario);
 
   void Clear() { _scannedCells.clear(); }
-  bool ScanFrom(const glm::vec3& phonePosition);  // true if the mesh has grown
+  bool ScanGroundFrom(const glm::vec3& phonePosition);  // true if the mesh has grown
   ArMeshChunk Mesh() const;
 
  private:

@@ -17,7 +17,7 @@ struct DumpedObject {
 };
 PLOM_DESCRIBE(DumpedObject, Path, Active, Position, Euler, PixelRectangle, Text)
 
-void AddWithChildren(SceneObject& object, std::vector<DumpedObject>& dumpedObjects) {
+void AddObjectAndChildren(SceneObject& object, std::vector<DumpedObject>& dumpedObjects) {
   if (object.Layer() == BACKDROP_LAYER) return;
   const Vector3 position = object.Position(), euler = object.Euler();
   DumpedObject dumpedObject{
@@ -30,14 +30,14 @@ void AddWithChildren(SceneObject& object, std::vector<DumpedObject>& dumpedObjec
   if (const auto* text = object.Get<TextGraphic>()) dumpedObject.Text = text->Text();
   if (const auto* text = object.Get<TextRenderer>()) dumpedObject.Text = text->Text();
   dumpedObjects.push_back(std::move(dumpedObject));
-  for (SceneObject* child : std::vector(object.Children())) AddWithChildren(*child, dumpedObjects);
+  for (SceneObject* child : std::vector(object.Children())) AddObjectAndChildren(*child, dumpedObjects);
 }
 
 }  // namespace
 
 std::string DumpScene() {
   std::vector<DumpedObject> dumpedObjects;
-  for (SceneObject* root : std::vector(RootObjects())) AddWithChildren(*root, dumpedObjects);
+  for (SceneObject* root : std::vector(RootObjects())) AddObjectAndChildren(*root, dumpedObjects);
   std::vector<std::string> lines;
   for (const DumpedObject& dumpedObject : dumpedObjects) lines.push_back(ToJson(dumpedObject));
   return "[" + Join(lines, ",\n") + "]\n";

@@ -44,13 +44,13 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
   SceneObject* lastExistingObject = nullptr;
   while (!lastExistingObject && (existingPath = existingPath.parent_path()).has_relative_path())
     lastExistingObject = FindObject(existingPath.string());
-  std::set<std::string> activeNames;
+  std::set<std::string> activeObjectNames;
   for (const SceneObject* object :
        lastExistingObject ? std::vector(lastExistingObject->Children()) : std::vector(RootObjects()))
-    if (object->IsActive() && object->Layer() != BACKDROP_LAYER) activeNames.insert(object->Name());
-  line.ThrowError("there is no object " + path + ". Active in " + (lastExistingObject ? existingPath.string() : "/") +
-                  ": " + (activeNames.empty() ? "nothing" : Join({activeNames.begin(), activeNames.end()}, ", ")) +
-                  ".");
+    if (object->IsActive() && object->Layer() != BACKDROP_LAYER) activeObjectNames.insert(object->Name());
+  line.ThrowError(
+      "there is no object " + path + ". Active in " + (lastExistingObject ? existingPath.string() : "/") + ": " +
+      (activeObjectNames.empty() ? "nothing" : Join({activeObjectNames.begin(), activeObjectNames.end()}, ", ")) + ".");
 }
 
 SceneObject& FindTargetObject(const FileLine& line) {
@@ -60,7 +60,7 @@ SceneObject& FindTargetObject(const FileLine& line) {
   return *object;
 }
 
-InputField& FocusedField(const FileLine& line) {
+InputField& FindFocusedField(const FileLine& line) {
   for (InputField* field : FindComponents<InputField>())
     if (field->IsFocused()) return *field;
   line.ThrowError("no field has the focus: tap one first.");
@@ -79,20 +79,20 @@ bool IsTouchable(SceneObject& object) {
 
 // Returns the centres of all widgets that can be pressed now.
 std::vector<Vector2> PositionsOfPressableWidgets() {
-  std::vector<Vector2> positions;
+  std::vector<Vector2> widgetPositions;
   for (const Selectable* widget : FindComponents<Selectable>())
     if (widget->IsInteractable() && IsTouchable(widget->Object()))
-      positions.push_back(ScreenPositionOf(widget->Object()));
-  return positions;
+      widgetPositions.push_back(ScreenPositionOf(widget->Object()));
+  return widgetPositions;
 }
 
 // Returns a button with one of these names that can be pressed now, or null. The first name takes precedence. Of
 // several buttons with the same name, this returns the last one.
 SceneObject* FindPressableButton(const std::vector<std::string>& buttonNames) {
   const auto buttons = FindComponents<Button>();
-  for (const std::string& name : buttonNames)
+  for (const std::string& buttonName : buttonNames)
     for (Button* button : std::views::reverse(buttons))
-      if (button->Object().Name() == name && button->IsInteractable() && IsTouchable(button->Object()))
+      if (button->Object().Name() == buttonName && button->IsInteractable() && IsTouchable(button->Object()))
         return &button->Object();
   return nullptr;
 }
@@ -111,11 +111,11 @@ const std::vector<Script::Command>& Script::BuiltInCommands() {
   static const std::vector<Command> commands{
       {"wait", 1, &Script::Wait, "wait SECONDS"},
       {"wait-log", 2, &Script::WaitForLogEntry, "wait-log \"text\" SECONDS"},
-      {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
-      {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
-      {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
-      {"tap-both", 4, &Script::TapBoth, "tap-both X1 Y1 X2 Y2"},
-      {"tap-any", 1, &Script::TapAny, "tap-any NUMBER ANOTHER", 1},
+      {"tap", 1, &Script::TapObject, "tap /Path/Of/Object"},
+      {"scroll-to", 1, &Script::ScrollToObject, "scroll-to /Path/Of/Object"},
+      {"tap-at", 2, &Script::TapPosition, "tap-at X Y"},
+      {"tap-both", 4, &Script::TapTwoPositions, "tap-both X1 Y1 X2 Y2"},
+      {"tap-any", 1, &Script::TapPressableWidgets, "tap-any NUMBER ANOTHER", 1},
       {"leave", 2, &Script::UncoverObject, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
@@ -157,23 +157,25 @@ const Script::Command& Script::FindBuiltInCommand(const FileLine& line) {
 
 void Script::CheckLine(const FileLine& line) {
   const Command& command = FindBuiltInCommand(line);
-  const std::string_view name = command.Name;
-  if (name == "wait-log") line.NumberArgument(1, "SECONDS");
-  if (name == "rotate") line.ChoiceArgument(0, ORIENTATIONS);
-  if (name == "permission") line.ChoiceArgument(0, PERMISSIONS), line.ChoiceArgument(1, {"granted", "denied"});
-  if (name == "network") line.ChoiceArgument(0, {"up", "down"});
-  if (name == "receivers") line.ChoiceArgument(0, {"left", "taken"});
-  if (name == "app") line.ChoiceArgument(0, {"pause", "resume", "quit", "kill"});
-  if (name == "ar") line.ChoiceArgument(0, TRACKING_STATES);
-  if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.NumberArgument(0, "PIXELS");
-  const bool hasOnlyNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
-                              name == "drag" || name == "flick" || name == "pinch" || name == "turn" ||
-                              name == "pose" || name == "go" || name == "credential" || name == "clock";
+  const std::string_view commandName = command.Name;
+  if (commandName == "wait-log") line.NumberArgument(1, "SECONDS");
+  if (commandName == "rotate") line.ChoiceArgument(0, ORIENTATIONS);
+  if (commandName == "permission") line.ChoiceArgument(0, PERMISSIONS), line.ChoiceArgument(1, {"granted", "denied"});
+  if (commandName == "network") line.ChoiceArgument(0, {"up", "down"});
+  if (commandName == "receivers") line.ChoiceArgument(0, {"left", "taken"});
+  if (commandName == "app") line.ChoiceArgument(0, {"pause", "resume", "quit", "kill"});
+  if (commandName == "ar") line.ChoiceArgument(0, TRACKING_STATES);
+  if (commandName == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.NumberArgument(0, "PIXELS");
+  const bool takesOnlyNumbers = commandName == "wait" || commandName == "tap-at" || commandName == "tap-both" ||
+                                commandName == "tap-any" || commandName == "drag" || commandName == "flick" ||
+                                commandName == "pinch" || commandName == "turn" || commandName == "pose" ||
+                                commandName == "go" || commandName == "credential" || commandName == "clock";
   const std::vector<std::string> usageWords = Split(command.Usage, ' ');  // the first word is the command's name
-  for (std::size_t i = 0; hasOnlyNumbers && i < line.Count(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
-  const char* extension = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
-  if (extension && (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(extension)))
-    line.ThrowError(std::string("expected the name of a file that ends in ") + extension + ", without a folder.");
+  for (std::size_t i = 0; takesOnlyNumbers && i < line.Count(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
+  const char* fileExtension = commandName == "screenshot" ? ".png" : commandName == "dump" ? ".json" : nullptr;
+  if (fileExtension &&
+      (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(fileExtension)))
+    line.ThrowError(std::string("expected the name of a file that ends in ") + fileExtension + ", without a folder.");
 }
 
 const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
@@ -201,11 +203,11 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
       _outputFolder(std::move(outputFolder)),
       _programCommands(std::move(programCommands)),
       _serverUrl(std::move(serverUrl)),
-      _lines(ReadLines(path)) {
-  for (const FileLine& line : _lines) {
+      _scriptLines(ReadLines(path)) {
+  for (const FileLine& line : _scriptLines) {
     if (!FindProgramCommand(line)) CheckLine(line);
     const bool isKillCommand = line.Command() == "app" && line.Text(0, "a value") == "kill";
-    if (isKillCommand && &line != &_lines.back()) line.ThrowError("no command can follow \"app kill\".");
+    if (isKillCommand && &line != &_scriptLines.back()) line.ThrowError("no command can follow \"app kill\".");
     _remainingLogWaits += line.Command() == "wait-log";
   }
   _logSubscription = ListenToLog([this](const LogEntry& entry) {
@@ -218,19 +220,19 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
 
 bool Script::Step() { return _scriptRoutine.Step(); }
 
-void Script::CheckIsCompleted() const {
-  if (_completedCommandCount < _lines.size())
-    _lines[_completedCommandCount].ThrowError("the application ended before this command was completed.");
+void Script::ThrowIfNotCompleted() const {
+  if (_completedCommandCount < _scriptLines.size())
+    _scriptLines[_completedCommandCount].ThrowError("the application ended before this command was completed.");
 }
 
 Routine Script::RunCommands(Script* script) {
-  for (const FileLine& line : script->_lines) {
+  for (const FileLine& line : script->_scriptLines) {
     const bool hasSecretArgument = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
     WriteLog(LogKind::Info, "Script: " + (hasSecretArgument ? line.Command() : line.Text()));
     Routine commandRoutine = script->FindProgramCommand(line) ? script->RunProgramCommand(line)
                                                               : (script->*FindBuiltInCommand(line).Run)(line);
     while (StepCommand(commandRoutine, line)) co_yield NextFrame{};
-    script->_completedCommandCount = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
+    script->_completedCommandCount = static_cast<std::size_t>(&line - script->_scriptLines.data()) + 1;
   }
 }
 
@@ -250,7 +252,7 @@ float Script::PixelsPerScriptPixel() const {
   return _phone.Screen->DotsPerInch() / SCRIPT_DOTS_PER_INCH;
 }
 
-Vector2 Script::ReadPosition(const FileLine& line, std::size_t firstArgument) const {
+Vector2 Script::ReadScreenPosition(const FileLine& line, std::size_t firstArgument) const {
   return Vector2(line.NumberArgument(firstArgument, "a number"), line.NumberArgument(firstArgument + 1, "a number")) *
          PixelsPerScriptPixel();
 }
@@ -261,8 +263,8 @@ Routine Script::RunProgramCommand(FileLine line) {
 }
 
 Routine Script::Wait(FileLine line) {
-  const double deadline = CurrentClock().FrameStartedAt() + line.NumberArgument(0, "seconds");
-  while (CurrentClock().FrameStartedAt() < deadline) co_yield NextFrame{};
+  const double waitEndsAt = CurrentClock().FrameStartedAt() + line.NumberArgument(0, "seconds");
+  while (CurrentClock().FrameStartedAt() < waitEndsAt) co_yield NextFrame{};
 }
 
 Routine Script::WaitForLogEntry(FileLine line) {
@@ -271,10 +273,10 @@ Routine Script::WaitForLogEntry(FileLine line) {
     {
       const std::lock_guard lock(_logMutex);
       while (!_logEntries.empty()) {
-        const std::string entry = std::move(_logEntries.front());
+        const std::string logEntry = std::move(_logEntries.front());
         _logEntries.pop_front();
         // Skips the script's own log entries, because the entry for this command also contains the text.
-        if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
+        if (logEntry.starts_with("Script: ") || logEntry.find(line.Text(0, "a text")) == std::string::npos) continue;
         if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
       }
@@ -288,41 +290,43 @@ Routine Script::WaitForLogEntry(FileLine line) {
   }
 }
 
-Routine Script::Tap(FileLine line) {
+Routine Script::TapObject(FileLine line) {
   SceneObject& object = FindTargetObject(line);
   if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // computes the layout after this frame's changes
-  const Vector2 position = ScreenPositionOf(object);
-  const auto hits = HitsAt(position);
+  const Vector2 tapPosition = ScreenPositionOf(object);
+  const auto hits = HitsAt(tapPosition);
   const SceneObject* topObject = hits.empty() ? nullptr : hits.front().Target.Get();
   if (!topObject) line.ThrowError(object.Path() + " cannot be touched at its position on the screen.");
   if (!topObject->IsChildOf(object) && !object.IsChildOf(*topObject))
     line.ThrowError(object.Path() + " is covered by " + topObject->Path() + ".");
-  return TapScreen(position);
+  return TapScreen(tapPosition);
 }
 
-Routine Script::ScrollTo(FileLine line) {
+Routine Script::ScrollToObject(FileLine line) {
   SceneObject& object = FindTargetObject(line);
-  auto* list = object.GetInParents<ScrollView>();
-  if (!list) line.ThrowError(object.Path() + " is not in a list.");
-  list->ScrollTo(RectOf(object));
+  auto* scrollView = object.GetInParents<ScrollView>();
+  if (!scrollView) line.ThrowError(object.Path() + " is not in a list.");
+  scrollView->ScrollTo(RectOf(object));
   co_yield NextFrame{};
 }
 
-Routine Script::TapAt(FileLine line) {
-  const Vector2 position = ReadPosition(line, 0), size = _phone.Screen->Size();
-  if (position.x < 0 || position.y < 0 || position.x > size.x || position.y > size.y)
-    line.ThrowError(
-        Format("the screen has {0} x {1} pixels.", size.x / PixelsPerScriptPixel(), size.y / PixelsPerScriptPixel()));
+Routine Script::TapPosition(FileLine line) {
+  const Vector2 position = ReadScreenPosition(line, 0), screenSize = _phone.Screen->Size();
+  if (position.x < 0 || position.y < 0 || position.x > screenSize.x || position.y > screenSize.y)
+    line.ThrowError(Format("the screen has {0} x {1} pixels.", screenSize.x / PixelsPerScriptPixel(),
+                           screenSize.y / PixelsPerScriptPixel()));
   return TapScreen(position);
 }
 
-Routine Script::TapBoth(FileLine line) { return TapScreen(ReadPosition(line, 0), ReadPosition(line, 2)); }
+Routine Script::TapTwoPositions(FileLine line) {
+  return TapScreen(ReadScreenPosition(line, 0), ReadScreenPosition(line, 2));
+}
 
-Routine Script::TapAny(FileLine line) {
-  std::vector<Vector2> positions = PositionsOfPressableWidgets();
-  if (positions.empty()) positions.push_back(_phone.Screen->Size() / 2.0f);
+Routine Script::TapPressableWidgets(FileLine line) {
+  std::vector<Vector2> widgetPositions = PositionsOfPressableWidgets();
+  if (widgetPositions.empty()) widgetPositions.push_back(_phone.Screen->Size() / 2.0f);
   const auto widgetPosition = [&](std::size_t i) {
-    return positions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % positions.size()];
+    return widgetPositions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % widgetPositions.size()];
   };
   return line.Count() > 1 ? TapScreen(widgetPosition(0), widgetPosition(1)) : TapScreen(widgetPosition(0));
 }
@@ -349,14 +353,15 @@ Routine Script::UncoverObject(FileLine line) {
     if (object && IsTouchable(*object)) co_return;
     if (CurrentClock().FrameStartedAt() > deadline) {
       const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
-      const bool isCovered = !hits.empty() && hits.front().Target;
-      line.ThrowError("cannot return to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
+      const bool isObjectAtCentre = !hits.empty() && hits.front().Target;
+      line.ThrowError("cannot return to " + path + (isObjectAtCentre ? " from " + hits.front().Target->Path() : "") +
+                      ".");
     }
     if (SceneObject* button = FindPressableButton(buttonNames)) {
-      const Vector2 position = ScreenPositionOf(*button);
-      _phone.Touches->AddTouch(0, TouchPhase::Began, position);
+      const Vector2 buttonPosition = ScreenPositionOf(*button);
+      _phone.Touches->AddTouch(0, TouchPhase::Began, buttonPosition);
       co_yield NextFrame{};
-      _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
+      _phone.Touches->AddTouch(0, TouchPhase::Ended, buttonPosition);
     }
     const double nextAttemptAt = CurrentClock().FrameStartedAt() + SECONDS_BETWEEN_ATTEMPTS;
     while (CurrentClock().FrameStartedAt() < nextAttemptAt) co_yield NextFrame{};
@@ -373,7 +378,7 @@ Routine Script::TapScreen(Vector2 position) {
 }
 
 Routine Script::Drag(FileLine line) {
-  const Vector2 startPosition = ReadPosition(line, 0), endPosition = ReadPosition(line, 2);
+  const Vector2 startPosition = ReadScreenPosition(line, 0), endPosition = ReadScreenPosition(line, 2);
   const double startedAt = CurrentClock().FrameStartedAt(),
                durationSeconds = line.NumberArgumentOr(4, FLICK_SECONDS, "seconds");
   _phone.Touches->AddTouch(0, TouchPhase::Began, startPosition);
@@ -397,9 +402,9 @@ Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
                                std::function<Vector2(float elapsedRatio)> offsetAt) {
   const double startedAt = CurrentClock().FrameStartedAt();
   const auto addBothTouches = [&](TouchPhase phase, double elapsedRatio) {
-    const Vector2 offset = offsetAt(static_cast<float>(elapsedRatio));
-    _phone.Touches->AddTouch(0, phase, centre - offset);
-    _phone.Touches->AddTouch(1, phase, centre + offset);
+    const Vector2 offsetFromCentre = offsetAt(static_cast<float>(elapsedRatio));
+    _phone.Touches->AddTouch(0, phase, centre - offsetFromCentre);
+    _phone.Touches->AddTouch(1, phase, centre + offsetFromCentre);
   };
   addBothTouches(TouchPhase::Began, 0);
   co_yield NextFrame{};
@@ -415,18 +420,18 @@ Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
 }
 
 Routine Script::Pinch(FileLine line) {
-  const Vector2 touchDistances = ReadPosition(line, 2);
-  return MoveTwoTouches(ReadPosition(line, 0), line.NumberArgument(4, "SECONDS"), [=](float elapsedRatio) {
+  const Vector2 touchDistances = ReadScreenPosition(line, 2);
+  return MoveTwoTouches(ReadScreenPosition(line, 0), line.NumberArgument(4, "SECONDS"), [=](float elapsedRatio) {
     return Vector2(glm::mix(touchDistances.x, touchDistances.y, elapsedRatio) / 2, 0);
   });
 }
 
 Routine Script::TurnTwoTouches(FileLine line) {
-  const float radius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
-  const auto degrees = static_cast<float>(line.NumberArgument(2, "DEGREES"));
-  return MoveTwoTouches(ReadPosition(line, 0), line.NumberArgument(3, "SECONDS"), [=](float elapsedRatio) {
-    const float angle = glm::radians(-degrees * elapsedRatio);
-    return radius * Vector2(std::cos(angle), std::sin(angle));
+  const float touchRadius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
+  const auto turnDegrees = static_cast<float>(line.NumberArgument(2, "DEGREES"));
+  return MoveTwoTouches(ReadScreenPosition(line, 0), line.NumberArgument(3, "SECONDS"), [=](float elapsedRatio) {
+    const float turnedRadians = glm::radians(-turnDegrees * elapsedRatio);
+    return touchRadius * Vector2(std::cos(turnedRadians), std::sin(turnedRadians));
   });
 }
 
@@ -434,21 +439,21 @@ Routine Script::TurnTwoTouches(FileLine line) {
 // instead.
 Routine Script::WalkTo(FileLine line) {
   constexpr float WALKING_SPEED = 1.2f;  // metres per second
-  TruePose pose = _phone.Walk->CurrentSteadyPose();
-  const Vector3 targetPosition(line.NumberArgument(0, "X"), pose.Position.y, line.NumberArgument(1, "Z"));
-  while (pose.Position != targetPosition) {
-    const Vector3 vectorToTarget = targetPosition - pose.Position;
+  TruePose phonePose = _phone.Walk->CurrentSteadyPose();
+  const Vector3 targetPosition(line.NumberArgument(0, "X"), phonePose.Position.y, line.NumberArgument(1, "Z"));
+  while (phonePose.Position != targetPosition) {
+    const Vector3 vectorToTarget = targetPosition - phonePose.Position;
     const float stepMetres = WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
-    pose.Position = glm::length(vectorToTarget) > stepMetres
-                        ? pose.Position + glm::normalize(vectorToTarget) * stepMetres
-                        : targetPosition;
-    _phone.Walk->PlacePhone(pose);
+    phonePose.Position = glm::length(vectorToTarget) > stepMetres
+                             ? phonePose.Position + glm::normalize(vectorToTarget) * stepMetres
+                             : targetPosition;
+    _phone.Walk->PlacePhone(phonePose);
     co_yield NextFrame{};
   }
 }
 
 Routine Script::TypeText(FileLine line) {
-  FocusedField(line);
+  FindFocusedField(line);
   _phone.Touches->Type({.Text = line.Text(0, "a text")});
   co_yield NextFrame{};
   co_yield NextFrame{};
@@ -461,7 +466,7 @@ Routine Script::PressKeys(FileLine line) {
 
 // Deletes letter by letter from the end, like a user.
 Routine Script::ClearFocusedField(FileLine line) {
-  const std::size_t letterCount = ToCodePoints(FocusedField(line).Text()).size();
+  const std::size_t letterCount = ToCodePoints(FindFocusedField(line).Text()).size();
   _phone.Touches->Type({.Special = KeyInput::Key::End});
   for (std::size_t i = 0; i < letterCount; ++i) _phone.Touches->Type({.Special = KeyInput::Key::Backspace});
   co_yield NextFrame{};
@@ -504,7 +509,7 @@ Routine Script::SetPhoneState(FileLine line) {
       std::_Exit(EXIT_SUCCESS);  // without notifying the application
     } else if (firstArgument == "quit") {
       _phone.System->Quit();
-      _completedCommandCount = _lines.size();  // the script ends too, without an error
+      _completedCommandCount = _scriptLines.size();  // the script ends too, without an error
     } else {
       Engine::Current().NotifyPause(firstArgument == "pause");
     }
@@ -512,9 +517,9 @@ Routine Script::SetPhoneState(FileLine line) {
     if (firstArgument == "new-origin") {
       _phone.Ar->ChangeOrigin();
     } else {
-      const auto reason =
+      const auto trackingLossReason =
           ParseEnum<ArNotTrackingReason>(firstArgument == "lost" ? "InsufficientFeatures" : firstArgument);
-      _phone.Ar->SetTrackingLoss(reason.value_or(ArNotTrackingReason::None));
+      _phone.Ar->SetTrackingLoss(trackingLossReason.value_or(ArNotTrackingReason::None));
     }
   } else if (command == "pose") {
     const auto readNumber = [&](std::size_t i) { return static_cast<float>(line.NumberArgument(i, "a number")); };
@@ -532,8 +537,8 @@ Routine Script::SaveScreenshot(FileLine line) {
   _wantsPicture = true;
   co_yield NextFrame{};
   _wantsPicture = false;
-  if (_picture)
-    ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
+  if (_framePicture)
+    ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_framePicture, {})));
   else
     WriteLog(LogKind::Warning, line.FileAndLine() + ": no picture, because this computer cannot draw.");
 }

@@ -78,11 +78,11 @@ class Script {
   // Runs the script for one frame. Returns false after the script's end. Throws FileLineError if a command fails.
   bool Step();
   // Throws FileLineError if the application has ended before the script.
-  void CheckIsCompleted() const;
+  void ThrowIfNotCompleted() const;
 
   // If true, pass a picture of the next frame to SetPicture().
   bool WantsPicture() const { return _wantsPicture; }
-  void SetPicture(Image picture) { _picture = std::move(picture); }
+  void SetPicture(Image picture) { _framePicture = std::move(picture); }
 
  private:
   struct Command;
@@ -94,16 +94,16 @@ class Script {
   static bool StepCommand(Routine& commandRoutine, const FileLine& line);
 
   float PixelsPerScriptPixel() const;  // converts pixels in scripts to pixels of this phone
-  Vector2 ReadPosition(const FileLine& line, std::size_t firstArgument) const;
+  Vector2 ReadScreenPosition(const FileLine& line, std::size_t firstArgument) const;
 
   Routine RunProgramCommand(FileLine line);
   Routine Wait(FileLine line);
   Routine WaitForLogEntry(FileLine line);
-  Routine Tap(FileLine line);
-  Routine ScrollTo(FileLine line);
-  Routine TapAt(FileLine line);
-  Routine TapBoth(FileLine line);
-  Routine TapAny(FileLine line);
+  Routine TapObject(FileLine line);
+  Routine ScrollToObject(FileLine line);
+  Routine TapPosition(FileLine line);
+  Routine TapTwoPositions(FileLine line);
+  Routine TapPressableWidgets(FileLine line);
   Routine UncoverObject(FileLine line);
   Routine TapScreen(Vector2 position);
   Routine TapScreen(Vector2 firstPosition, Vector2 secondPosition);
@@ -127,10 +127,10 @@ class Script {
   std::filesystem::path _outputFolder;
   std::vector<ScriptCommand> _programCommands;
   std::string _serverUrl;
-  std::vector<FileLine> _lines;
+  std::vector<FileLine> _scriptLines;
   std::size_t _completedCommandCount = 0;
   bool _wantsPicture = false;
-  std::optional<Image> _picture;
+  std::optional<Image> _framePicture;
   std::mutex _logMutex;
   int _remainingLogWaits = 0;  // number of wait-log commands that are not completed
   // Entries after the last match of a wait-log command. Stays empty after the last of these commands.

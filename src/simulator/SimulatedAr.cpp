@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr double SECONDS_TO_TRACK = 1;
+constexpr double SECONDS_TO_START_TRACKING = 1;
 constexpr double SECONDS_TO_DETECT_GROUND = 1.5;
 constexpr float GROUND_RADIUS_GROWTH = 2;                         // metres per second
 constexpr float MIN_GROUND_RADIUS = 1.5f, MAX_GROUND_RADIUS = 6;  // metres from the phone
@@ -52,7 +52,7 @@ void SimulatedAr::Stop() {
 void SimulatedAr::Reset() {
   _trackingStartsAt = 0;
   _reportedPlaneIds.clear();
-  _detectedPlanes.ClearGround();
+  _detectedPlanes.ClearGroundPatches();
   _trackedPose = {};
   if (_isSessionStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
@@ -68,9 +68,9 @@ void SimulatedAr::ChangeOrigin() {
   FailRelocalisation();
   if (_trackingStartsAt == 0) return;  // tracking has not started yet
   if (LostPoseMode == LostPose::Frozen) _streetToArYaw += lastTrackedHeading - _lastTrackedTruePose.HeadingDegrees;
-  _trackingStartsAt = CurrentClock().FrameStartedAt() + SECONDS_TO_TRACK;
+  _trackingStartsAt = CurrentClock().FrameStartedAt() + SECONDS_TO_START_TRACKING;
   _reportedPlaneIds.clear();
-  _detectedPlanes.ClearGround();
+  _detectedPlanes.ClearGroundPatches();
   OriginChanged.Invoke();
 }
 
@@ -95,12 +95,12 @@ void SimulatedAr::Update() {
   if (_trackingStartsAt == 0) {
     _lastTrackedTruePose = truePose;
     _streetToArYaw = -truePose.HeadingDegrees;
-    _trackingStartsAt = now + SECONDS_TO_TRACK;
+    _trackingStartsAt = now + SECONDS_TO_START_TRACKING;
   }
   const bool isTrackingLost = _lossReason != ArNotTrackingReason::None;
-  const ArNotTrackingReason reason =
+  const ArNotTrackingReason notTrackingReason =
       !isTrackingLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _lossReason;
-  SetState(TrackingStateFor(reason), reason);
+  SetState(TrackingStateFor(notTrackingReason), notTrackingReason);
   if (isTrackingLost) return UpdateEstimatedPose(truePose);
   _estimatedPose.reset();
   // Adds the movement since the last tracked frame to the pose, and tracking's drift. Tracking's origin and forward
@@ -110,32 +110,33 @@ void SimulatedAr::Update() {
   const float movedMetres = glm::length(trueMovement);
   _lastTrackedTruePose = truePose;
   _streetToArYaw += _driftDegrees * movedMetres;
-  const Quaternion streetToAr = FromEuler({0, _streetToArYaw, 0});
-  _trackedPose.Position += streetToAr * trueMovement + Vector3(_driftMetres, _driftUpMetres, 0) * movedMetres;
-  _trackedPose.Rotation = streetToAr * truePose.Rotation();
-  _detectedPlanes.DetectGroundFrom(truePose);
+  const Quaternion streetToArRotation = FromEuler({0, _streetToArYaw, 0});
+  _trackedPose.Position += streetToArRotation * trueMovement + Vector3(_driftMetres, _driftUpMetres, 0) * movedMetres;
+  _trackedPose.Rotation = streetToArRotation * truePose.Rotation();
+  _detectedPlanes.DetectGroundPatchesFrom(truePose);
   std::vector<Guid> planeIds;
   for (const ArPlane& plane : Planes()) planeIds.push_back(plane.Id);
   if (planeIds != _reportedPlaneIds) {
     _reportedPlaneIds = std::move(planeIds);
     PlanesChanged.Invoke();
   }
-  if (_isMeshingEnabled && _state == ArTrackingState::SessionTracking && _scannedGround.ScanFrom(truePose.Position))
+  if (_isMeshingEnabled && _state == ArTrackingState::SessionTracking &&
+      _scannedGround.ScanGroundFrom(truePose.Position))
     MeshesChanged.Invoke();
 }
 
 void SimulatedAr::UpdateEstimatedPose(const TruePose& truePose) {
   constexpr float MAX_ESTIMATED_METRES = 3, OVERESTIMATE_RATIO = 1.2f;
   if (LostPoseMode == LostPose::Frozen) return;
-  const Quaternion streetToAr = FromEuler({0, _streetToArYaw, 0});
-  _estimatedPose = {_trackedPose.Position, streetToAr * truePose.Rotation()};
+  const Quaternion streetToArRotation = FromEuler({0, _streetToArYaw, 0});
+  _estimatedPose = {_trackedPose.Position, streetToArRotation * truePose.Rotation()};
   if (LostPoseMode == LostPose::RotationOnly) return;
   const Vector3 movementSinceLoss =
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   const float metresSinceLoss = glm::length(movementSinceLoss);
   if (metresSinceLoss > 0)
-    _estimatedPose->Position +=
-        streetToAr * movementSinceLoss * (OVERESTIMATE_RATIO * std::min(1.0f, MAX_ESTIMATED_METRES / metresSinceLoss));
+    _estimatedPose->Position += streetToArRotation * movementSinceLoss *
+                                (OVERESTIMATE_RATIO * std::min(1.0f, MAX_ESTIMATED_METRES / metresSinceLoss));
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -156,33 +157,34 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
       MIN_GROUND_RADIUS + GROUND_RADIUS_GROWTH * static_cast<float>(secondsSinceGroundDetection), MAX_GROUND_RADIUS);
   std::vector<ArPlane> planes =
       _detectedPlanes.GroundPatchesNear(_lastTrackedTruePose.Position, groundRadius, _walk->Ground());
-  std::ranges::move(_detectedPlanes.SurfacesNear(_lastTrackedTruePose.Position), std::back_inserter(planes));
-  const Quaternion streetToAr = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
+  std::ranges::move(_detectedPlanes.ObjectPlanesNear(_lastTrackedTruePose.Position), std::back_inserter(planes));
+  const Quaternion streetToArRotation = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
   const Vector3 truePhonePosition = _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   for (ArPlane& plane : planes) {
     plane.Centre.Position =
-        _trackedPose.Position + streetToAr * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - truePhonePosition);
-    plane.Centre.Rotation = streetToAr * plane.Centre.Rotation;
+        _trackedPose.Position +
+        streetToArRotation * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - truePhonePosition);
+    plane.Centre.Rotation = streetToArRotation * plane.Centre.Rotation;
   }
   return planes;
 }
 
 std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
   if (_state != ArTrackingState::SessionTracking) return {};
-  ArPointCloud cloud{_pointCloudId, {}};
+  ArPointCloud pointCloud{_pointCloudId, {}};
   constexpr int POINTS_PER_SIDE = 10;
   for (int i = 0; i < POINTS_PER_SIDE * POINTS_PER_SIDE; ++i)
-    cloud.Points.emplace_back(_trackedPose.Position.x + i % POINTS_PER_SIDE * 0.7f - 3, GroundHeight(),
-                              _trackedPose.Position.z + i / POINTS_PER_SIDE * 0.7f - 3);
-  return {cloud};
+    pointCloud.Points.emplace_back(_trackedPose.Position.x + i % POINTS_PER_SIDE * 0.7f - 3, GroundHeight(),
+                                   _trackedPose.Position.z + i / POINTS_PER_SIDE * 0.7f - 3);
+  return {pointCloud};
 }
 
 std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
   ArMeshChunk mesh = _isMeshingEnabled ? _scannedGround.Mesh() : ArMeshChunk();
   if (mesh.Positions.empty()) return {};
-  const Quaternion streetToAr = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
+  const Quaternion streetToArRotation = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
   for (glm::vec3& position : mesh.Positions)
-    position = _trackedPose.Position + streetToAr * (position - _lastTrackedTruePose.Position);
+    position = _trackedPose.Position + streetToArRotation * (position - _lastTrackedTruePose.Position);
   return {std::move(mesh)};
 }
 

@@ -39,7 +39,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
 void SimulatedPhone::Update() {
   Touches->BeginFrame();
   Ar->Update();
-  for (const auto& update : SensorUpdates) update();
+  for (const auto& updateSensor : SensorUpdates) updateSensor();
 }
 
 }  // namespace plom

@@ -31,21 +31,21 @@ glm::vec2 SimulatedScreen::Size() const {
 }
 
 PixelRectangle SimulatedScreen::SafeArea() const {
-  const glm::vec2 size = Size();
+  const glm::vec2 screenSize = Size();
   const float notchHeight = StatusBarHeight();
   switch (Orientation()) {
-    case ScreenOrientation::Portrait: return {0, 0, size.x, size.y - notchHeight};
-    case ScreenOrientation::UpsideDown: return {0, notchHeight, size.x, size.y - notchHeight};
-    case ScreenOrientation::LandscapeLeft: return {notchHeight, 0, size.x - notchHeight, size.y};
-    case ScreenOrientation::LandscapeRight: return {0, 0, size.x - notchHeight, size.y};
+    case ScreenOrientation::Portrait: return {0, 0, screenSize.x, screenSize.y - notchHeight};
+    case ScreenOrientation::UpsideDown: return {0, notchHeight, screenSize.x, screenSize.y - notchHeight};
+    case ScreenOrientation::LandscapeLeft: return {notchHeight, 0, screenSize.x - notchHeight, screenSize.y};
+    case ScreenOrientation::LandscapeRight: return {0, 0, screenSize.x - notchHeight, screenSize.y};
   }
   return {};
 }
 
 PixelRectangle SimulatedScreen::UncoveredArea() const {
-  const glm::vec2 size = Size();
+  const glm::vec2 screenSize = Size();
   const float coveredHeight = std::max(KeyboardHeight(), NavigationBarHeight());
-  return {0, coveredHeight, size.x, size.y - coveredHeight - StatusBarHeight()};
+  return {0, coveredHeight, screenSize.x, screenSize.y - coveredHeight - StatusBarHeight()};
 }
 
 void SimulatedScreen::LockOrientation(ScreenOrientation orientation) {
@@ -82,10 +82,10 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
-  const double visibleRatio = (CurrentClock().FrameStartedAt() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
+  const double visibleKeyboardRatio = (CurrentClock().FrameStartedAt() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
   const float fullKeyboardHeight = _chosenKeyboardHeight.value_or(
       Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
-  return fullKeyboardHeight * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
+  return fullKeyboardHeight * static_cast<float>(std::clamp(visibleKeyboardRatio, 0.0, 1.0));
 }
 
 void SimulatedTouches::AddTouch(int pointerId, TouchPhase phase, glm::vec2 position) {
@@ -93,34 +93,36 @@ void SimulatedTouches::AddTouch(int pointerId, TouchPhase phase, glm::vec2 posit
 }
 
 void SimulatedTouches::BeginFrame() {
-  const std::vector<Touch> previousTouches = std::exchange(_currentTouches, {});
+  const std::vector<Touch> touchesOfLastFrame = std::exchange(_currentTouches, {});
   std::vector<Touch> nextFrameTouches;
-  for (Touch touch : _pendingTouches) {
-    const auto hasSamePointer = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
-    const auto currentTouch = std::find_if(_currentTouches.begin(), _currentTouches.end(), hasSamePointer);
+  for (Touch pendingTouch : _pendingTouches) {
+    const auto hasSamePointerId = [&](const Touch& other) { return other.PointerId == pendingTouch.PointerId; };
+    const auto currentTouch = std::find_if(_currentTouches.begin(), _currentTouches.end(), hasSamePointerId);
     const bool continuesMove = currentTouch != _currentTouches.end() && currentTouch->Phase == TouchPhase::Moved &&
-                               touch.Phase == TouchPhase::Moved;
+                               pendingTouch.Phase == TouchPhase::Moved;
     if (continuesMove) {
-      currentTouch->Position = touch.Position;
+      currentTouch->Position = pendingTouch.Position;
     } else if (currentTouch != _currentTouches.end() ||
-               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), hasSamePointer)) {
-      nextFrameTouches.push_back(touch);
+               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), hasSamePointerId)) {
+      nextFrameTouches.push_back(pendingTouch);
     } else {
-      const auto previousTouch = std::find_if(previousTouches.begin(), previousTouches.end(), hasSamePointer);
-      if (previousTouch != previousTouches.end() && touch.Phase != TouchPhase::Began)
-        touch.PreviousPosition = previousTouch->Position;
-      _currentTouches.push_back(touch);
+      const auto touchOfLastFrame =
+          std::find_if(touchesOfLastFrame.begin(), touchesOfLastFrame.end(), hasSamePointerId);
+      if (touchOfLastFrame != touchesOfLastFrame.end() && pendingTouch.Phase != TouchPhase::Began)
+        pendingTouch.PreviousPosition = touchOfLastFrame->Position;
+      _currentTouches.push_back(pendingTouch);
     }
   }
   // A touch that has not changed since the last frame stays in the list, with the phase Still.
-  for (const Touch& previousTouch : previousTouches) {
-    const bool hasEnded = previousTouch.Phase == TouchPhase::Ended || previousTouch.Phase == TouchPhase::Cancelled;
+  for (const Touch& touchOfLastFrame : touchesOfLastFrame) {
+    const bool hasTouchEnded =
+        touchOfLastFrame.Phase == TouchPhase::Ended || touchOfLastFrame.Phase == TouchPhase::Cancelled;
     const bool isInCurrentTouches =
         std::any_of(_currentTouches.begin(), _currentTouches.end(),
-                    [&](const Touch& touch) { return touch.PointerId == previousTouch.PointerId; });
-    if (!hasEnded && !isInCurrentTouches)
+                    [&](const Touch& touch) { return touch.PointerId == touchOfLastFrame.PointerId; });
+    if (!hasTouchEnded && !isInCurrentTouches)
       _currentTouches.push_back(
-          {previousTouch.PointerId, TouchPhase::Still, previousTouch.Position, previousTouch.Position});
+          {touchOfLastFrame.PointerId, TouchPhase::Still, touchOfLastFrame.Position, touchOfLastFrame.Position});
   }
   _pendingTouches = std::move(nextFrameTouches);
   _currentKeys = std::exchange(_pendingKeys, {});

@@ -13,25 +13,25 @@ constexpr float TONE_LOUDNESS = 0.3f;
 constexpr int DEVICE_SAMPLES_PER_SECOND = 44100;
 
 // Locks the sound device: while an instance exists, the device's thread does not call back.
-class DeviceLock {
+class SoundDeviceLock {
  public:
-  explicit DeviceLock(SDL_AudioDeviceID device) : _device(device) {
-    if (_device) SDL_LockAudioDevice(_device);
+  explicit SoundDeviceLock(SDL_AudioDeviceID device) : _soundDevice(device) {
+    if (_soundDevice) SDL_LockAudioDevice(_soundDevice);
   }
-  ~DeviceLock() {
-    if (_device) SDL_UnlockAudioDevice(_device);
+  ~SoundDeviceLock() {
+    if (_soundDevice) SDL_UnlockAudioDevice(_soundDevice);
   }
-  DeviceLock(const DeviceLock&) = delete;
+  SoundDeviceLock(const SoundDeviceLock&) = delete;
 
  private:
-  const SDL_AudioDeviceID _device;
+  const SDL_AudioDeviceID _soundDevice;
 };
 
 }  // namespace
 
 bool SimulatedMicrophone::Start(int maximumSeconds, int samplesPerSecond) {
   if (!_permissions->IsGranted("RECORD_AUDIO")) return false;
-  _maximumSeconds = maximumSeconds;
+  _maxRecordingSeconds = maximumSeconds;
   _samplesPerSecond = samplesPerSecond;
   _recordingStartedAt = CurrentClock().MonotonicSeconds();
   _takenSampleCount = 0;
@@ -41,7 +41,7 @@ bool SimulatedMicrophone::Start(int maximumSeconds, int samplesPerSecond) {
 std::vector<float> SimulatedMicrophone::TakeSamples() {
   if (!IsRecording()) return {};
   const double recordedSeconds =
-      std::min<double>(CurrentClock().MonotonicSeconds() - _recordingStartedAt, _maximumSeconds);
+      std::min<double>(CurrentClock().MonotonicSeconds() - _recordingStartedAt, _maxRecordingSeconds);
   const auto recordedSampleCount = static_cast<std::int64_t>(recordedSeconds * _samplesPerSecond);
   std::vector<float> samples;
   for (; _takenSampleCount < recordedSampleCount; ++_takenSampleCount)
@@ -52,10 +52,10 @@ std::vector<float> SimulatedMicrophone::TakeSamples() {
 }
 
 SimulatedSpeaker::~SimulatedSpeaker() {
-  if (_device) SDL_CloseAudioDevice(_device);
+  if (_soundDevice) SDL_CloseAudioDevice(_soundDevice);
 }
 
-void SimulatedSpeaker::OpenDevice() {
+void SimulatedSpeaker::OpenSoundDevice() {
   if (!std::exchange(_mustOpenDevice, false) || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
   SDL_AudioSpec requestedFormat{};
   requestedFormat.freq = DEVICE_SAMPLES_PER_SECOND;
@@ -65,14 +65,14 @@ void SimulatedSpeaker::OpenDevice() {
   requestedFormat.userdata = this;
   requestedFormat.callback = [](void* speaker, Uint8* bytes, int size) {
     std::fill_n(bytes, size, Uint8(0));
-    for (auto& [playbackId, sound] : static_cast<SimulatedSpeaker*>(speaker)->_sounds)
-      sound.MixInto(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)));
+    for (auto& [playbackId, playback] : static_cast<SimulatedSpeaker*>(speaker)->_playbacks)
+      playback.MixInto(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)));
   };
-  _device = SDL_OpenAudioDevice(nullptr, 0, &requestedFormat, nullptr, 0);
-  if (_device) SDL_PauseAudioDevice(_device, 0);
+  _soundDevice = SDL_OpenAudioDevice(nullptr, 0, &requestedFormat, nullptr, 0);
+  if (_soundDevice) SDL_PauseAudioDevice(_soundDevice, 0);
 }
 
-void SimulatedSpeaker::Sound::MixInto(float* samples, int count) {
+void SimulatedSpeaker::Playback::MixInto(float* samples, int count) {
   const auto channelCount = static_cast<std::size_t>(std::max(Clip.Channels, 1));
   const std::size_t samplesPerChannel = Clip.Samples.size() / channelCount;
   for (int i = 0; i < count && samplesPerChannel > 0;
@@ -86,31 +86,31 @@ void SimulatedSpeaker::Sound::MixInto(float* samples, int count) {
 }
 
 int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
-  OpenDevice();
-  const DeviceLock lock(_device);
-  std::erase_if(_sounds, [this](const auto& sound) { return !IsPlaying(sound.first); });
-  _sounds.try_emplace(_nextPlaybackId, Sound{clip, volume, loop, CurrentClock().MonotonicSeconds()});
+  OpenSoundDevice();
+  const SoundDeviceLock lock(_soundDevice);
+  std::erase_if(_playbacks, [this](const auto& playback) { return !IsPlaying(playback.first); });
+  _playbacks.try_emplace(_nextPlaybackId, Playback{clip, volume, loop, CurrentClock().MonotonicSeconds()});
   return _nextPlaybackId++;
 }
 
 bool SimulatedSpeaker::IsPlaying(int playbackId) const {
-  const auto sound = _sounds.find(playbackId);
-  return sound != _sounds.end() &&
-         (sound->second.IsLooping || PositionSeconds(playbackId) < sound->second.Clip.DurationSeconds());
+  const auto playback = _playbacks.find(playbackId);
+  return playback != _playbacks.end() &&
+         (playback->second.IsLooping || PositionSeconds(playbackId) < playback->second.Clip.DurationSeconds());
 }
 
 double SimulatedSpeaker::PositionSeconds(int playbackId) const {
-  const auto sound = _sounds.find(playbackId);
-  if (sound == _sounds.end()) return 0;
-  const double playedSeconds = CurrentClock().MonotonicSeconds() - sound->second.StartedAt;
-  const double clipSeconds = sound->second.Clip.DurationSeconds();
-  return sound->second.IsLooping ? std::fmod(playedSeconds, std::max(clipSeconds, 1e-3))
-                                 : std::min(playedSeconds, clipSeconds);
+  const auto playback = _playbacks.find(playbackId);
+  if (playback == _playbacks.end()) return 0;
+  const double playedSeconds = CurrentClock().MonotonicSeconds() - playback->second.StartedAt;
+  const double clipSeconds = playback->second.Clip.DurationSeconds();
+  return playback->second.IsLooping ? std::fmod(playedSeconds, std::max(clipSeconds, 1e-3))
+                                    : std::min(playedSeconds, clipSeconds);
 }
 
 void SimulatedSpeaker::Stop(int playbackId) {
-  const DeviceLock lock(_device);
-  _sounds.erase(playbackId);
+  const SoundDeviceLock lock(_soundDevice);
+  _playbacks.erase(playbackId);
 }
 
 }  // namespace plom

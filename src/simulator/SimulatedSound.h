@@ -20,7 +20,7 @@ class SimulatedMicrophone : public IMicrophone {
  private:
   std::shared_ptr<IPermissions> _permissions;
   int _samplesPerSecond = 0;
-  int _maximumSeconds = 0;
+  int _maxRecordingSeconds = 0;
   double _recordingStartedAt = 0;
   std::int64_t _takenSampleCount = 0;
 };
@@ -35,7 +35,7 @@ class SimulatedSpeaker : public ISpeaker {
   void Stop(int playbackId) override;
 
  private:
-  struct Sound {
+  struct Playback {
     SoundClip Clip;
     float Volume;
     bool IsLooping;
@@ -44,11 +44,11 @@ class SimulatedSpeaker : public ISpeaker {
 
     void MixInto(float* samples, int count);
   };
-  void OpenDevice();
+  void OpenSoundDevice();
 
   bool _mustOpenDevice;  // false for a silent speaker, and after the first sound
-  std::uint32_t _device = 0;
-  std::map<int, Sound> _sounds;  // changed only while the device is locked
+  std::uint32_t _soundDevice = 0;
+  std::map<int, Playback> _playbacks;  // changed only while the device is locked
   int _nextPlaybackId = 1;
 };
 

@@ -32,14 +32,14 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
 void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
 
 void SimulatedPermissions::SetAnswer(const std::string& permission, bool isGranted) {
-  const bool wasRefused = IsRefused(permission);
+  const bool wasRefused = IsPermissionRefused(permission);
   _permissionAnswers[permission] = isGranted;
   if (isGranted && wasRefused)
     _grantedPermissions.insert(permission);  // as if the user had changed it in the system settings
   if (!isGranted) _grantedPermissions.erase(permission);
 }
 
-bool SimulatedPermissions::IsRefused(const std::string& permission) const {
+bool SimulatedPermissions::IsPermissionRefused(const std::string& permission) const {
   const auto answer = _permissionAnswers.find(permission);
   return answer != _permissionAnswers.end() && !answer->second;
 }

@@ -19,7 +19,7 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   // the permission at once. If the answer changes from refused to granted, the permission is granted at once, as if the
   // user had changed it in the system settings.
   void SetAnswer(const std::string& permission, bool isGranted);
-  bool IsRefused(const std::string& permission) const;
+  bool IsPermissionRefused(const std::string& permission) const;
 
  private:
   std::set<std::string, std::less<>> _grantedPermissions;

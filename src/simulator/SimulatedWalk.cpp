@@ -89,22 +89,23 @@ void SimulatedWalk::AddPoseChange(const std::optional<TruePose>& placedPose) {
 // set in successive frames.
 TruePose SimulatedWalk::SteadyPoseAt(double walkSeconds) const {
   constexpr double MAX_FRAME_SECONDS = 0.1;
-  const auto nextChange = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const PoseChange& change) {
-                            return change.WalkSeconds <= walkSeconds;
-                          }).base();
-  if (nextChange == _poseHistory.begin() || !std::prev(nextChange)->PlacedPose) return ScenarioPoseAt(walkSeconds);
-  const PoseChange& previousChange = *std::prev(nextChange);
-  if (nextChange == _poseHistory.end() || !nextChange->PlacedPose ||
-      nextChange->WalkSeconds - previousChange.WalkSeconds > MAX_FRAME_SECONDS)
-    return *previousChange.PlacedPose;
+  const auto nextPoseChange = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const PoseChange& change) {
+                                return change.WalkSeconds <= walkSeconds;
+                              }).base();
+  if (nextPoseChange == _poseHistory.begin() || !std::prev(nextPoseChange)->PlacedPose)
+    return ScenarioPoseAt(walkSeconds);
+  const PoseChange& previousPoseChange = *std::prev(nextPoseChange);
+  if (nextPoseChange == _poseHistory.end() || !nextPoseChange->PlacedPose ||
+      nextPoseChange->WalkSeconds - previousPoseChange.WalkSeconds > MAX_FRAME_SECONDS)
+    return *previousPoseChange.PlacedPose;
   return Interpolate(
-      *previousChange.PlacedPose, *nextChange->PlacedPose,
-      (walkSeconds - previousChange.WalkSeconds) / (nextChange->WalkSeconds - previousChange.WalkSeconds));
+      *previousPoseChange.PlacedPose, *nextPoseChange->PlacedPose,
+      (walkSeconds - previousPoseChange.WalkSeconds) / (nextPoseChange->WalkSeconds - previousPoseChange.WalkSeconds));
 }
 
 TruePose SimulatedWalk::WithHandMovement(TruePose pose, double walkSeconds) const {
   constexpr double LEAN_HERTZ = 0.13, TREMBLE_HERTZ = 7.3;
-  constexpr float FEET_PITCH_DEGREES = 100;
+  constexpr float FEET_LOOK_PITCH_DEGREES = 100;
   constexpr double FEET_LOOK_SECONDS = 4;  // to look down, and up again
   pose.RollDegrees += _handMovement.LeanDegrees * Oscillate(walkSeconds, LEAN_HERTZ);
   pose.RollDegrees += _handMovement.TrembleDegrees * Oscillate(walkSeconds, TREMBLE_HERTZ);
@@ -115,7 +116,7 @@ TruePose SimulatedWalk::WithHandMovement(TruePose pose, double walkSeconds) cons
       _handMovement.SecondsBetweenLooks - std::fmod(std::max(walkSeconds, 0.0), _handMovement.SecondsBetweenLooks);
   // 0 while the camera looks in its usual direction, 1 while it looks at the feet.
   const double feetLookRatio = std::clamp(2 - std::abs(secondsToLookEnd - FEET_LOOK_SECONDS / 2), 0.0, 1.0);
-  pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_PITCH_DEGREES,
+  pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_LOOK_PITCH_DEGREES,
                                static_cast<float>(feetLookRatio * feetLookRatio * (3 - 2 * feetLookRatio)));
   return pose;
 }
@@ -132,8 +133,8 @@ void SimulatedWalk::SetSkyCovered(bool isCovered) {
 }
 
 std::optional<double> SimulatedWalk::SkyCoveredSince(double walkSeconds) const {
-  for (const auto& [coveredAt, uncoveredAt] : _coveredSkyPeriods)
-    if (coveredAt <= walkSeconds && walkSeconds < uncoveredAt) return coveredAt;
+  for (const auto& [skyCoveredAt, skyUncoveredAt] : _coveredSkyPeriods)
+    if (skyCoveredAt <= walkSeconds && walkSeconds < skyUncoveredAt) return skyCoveredAt;
   return {};
 }
 

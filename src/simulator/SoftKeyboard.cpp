@@ -30,16 +30,17 @@ class SoftKeyboard : public Component {
 }  // namespace
 
 void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
-  const auto root = SceneObject::Create("SimulatedKeyboard");
-  root->Add<Canvas>().Order = CANVAS_ORDER;
-  SceneObject& panel = AddImage(*root, "Panel", PANEL_COLOUR).Object();
+  const auto canvasObject = SceneObject::Create("SimulatedKeyboard");
+  canvasObject->Add<Canvas>().Order = CANVAS_ORDER;
+  SceneObject& panel = AddImage(*canvasObject, "Panel", PANEL_COLOUR).Object();
   RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0});
   auto& text = AddText(panel, "Text", "Type on your own keyboard",
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
   RectOf(text.Object()).FillParent();
   panel.SetActive(false);
-  root->SetLayer(BACKDROP_LAYER);  // the keyboard belongs to the phone: dumps of the application leave out this layer
-  root->Add<SoftKeyboard>(std::move(screen), panel);
+  // Dumps of the application leave out this layer, because the keyboard belongs to the phone.
+  canvasObject->SetLayer(BACKDROP_LAYER);
+  canvasObject->Add<SoftKeyboard>(std::move(screen), panel);
 }
 
 }  // namespace plom

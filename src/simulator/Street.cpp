@@ -88,13 +88,14 @@ std::vector<GroundRectangle> GroundWithout(const GroundRectangle& area, const st
   for (const GroundRectangle& rectangle : ground) {
     const Vector2 holeSouthWest = glm::clamp(area.SouthWest, rectangle.SouthWest, rectangle.NorthEast),
                   holeNorthEast = glm::clamp(area.NorthEast, rectangle.SouthWest, rectangle.NorthEast);
-    for (const GroundRectangle& piece :
+    for (const GroundRectangle& remainingPiece :
          {GroundRectangle{rectangle.SouthWest, {rectangle.NorthEast.x, holeSouthWest.y}},
           GroundRectangle{{rectangle.SouthWest.x, holeNorthEast.y}, rectangle.NorthEast},
           GroundRectangle{{rectangle.SouthWest.x, holeSouthWest.y}, {holeSouthWest.x, holeNorthEast.y}},
           GroundRectangle{{holeNorthEast.x, holeSouthWest.y}, {rectangle.NorthEast.x, holeNorthEast.y}}})
-      if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y)
-        remainingGround.push_back(piece);
+      if (remainingPiece.SouthWest.x < remainingPiece.NorthEast.x &&
+          remainingPiece.SouthWest.y < remainingPiece.NorthEast.y)
+        remainingGround.push_back(remainingPiece);
   }
   return remainingGround;
 }
@@ -102,13 +103,14 @@ std::vector<GroundRectangle> GroundWithout(const GroundRectangle& area, const st
 // Adds the part of a hill that is inside the rectangle, as a grid of squares.
 void AddHillside(SceneObject& root, const GroundRectangle& rectangle, const SiteGround& ground) {
   constexpr float SQUARE_SIZE = 4;  // metres
-  const Vector2 size = rectangle.NorthEast - rectangle.SouthWest;
-  const auto columnCount = static_cast<std::uint32_t>(std::ceil(size.x / SQUARE_SIZE)),
-             rowCount = static_cast<std::uint32_t>(std::ceil(size.y / SQUARE_SIZE));
+  const Vector2 rectangleSize = rectangle.NorthEast - rectangle.SouthWest;
+  const auto columnCount = static_cast<std::uint32_t>(std::ceil(rectangleSize.x / SQUARE_SIZE)),
+             rowCount = static_cast<std::uint32_t>(std::ceil(rectangleSize.y / SQUARE_SIZE));
   MeshData mesh;
   for (std::uint32_t row = 0; row <= rowCount; ++row)
     for (std::uint32_t column = 0; column <= columnCount; ++column) {
-      const Vector2 position = rectangle.SouthWest + size * Vector2(column, row) / Vector2(columnCount, rowCount);
+      const Vector2 position =
+          rectangle.SouthWest + rectangleSize * Vector2(column, row) / Vector2(columnCount, rowCount);
       mesh.Positions.emplace_back(position.x, ground.HillHeightAt(position.x, position.y), position.y);
       if (row == rowCount || column == columnCount) continue;
       const std::uint32_t southWestIndex = row * (columnCount + 1) + column,
@@ -140,7 +142,7 @@ void AddTrench(SceneObject& root, const Vector3& southWestCorner, const Vector3&
   pipe.SetLocalScale({pipeDiameter, size.x, pipeDiameter});
 }
 
-TexturePtr QrCodeTexture(const std::string& text) {
+TexturePtr CreateQrCodeTexture(const std::string& text) {
   const auto qrMatrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
   Image image(qrMatrix.width(), qrMatrix.height());
   for (int y = 0; y < image.Height; ++y)
@@ -153,32 +155,33 @@ TexturePtr QrCodeTexture(const std::string& text) {
 void Street::Build(const Scenario& scenario) {
   _root = SceneObject::Create("SimulatedStreet");
   _root->SetLayer(BACKDROP_LAYER);
-  std::vector<GroundRectangle> ground{{Vector2(-SITE_HALF_SIZE), Vector2(SITE_HALF_SIZE)}};
+  std::vector<GroundRectangle> flatGround{{Vector2(-SITE_HALF_SIZE), Vector2(SITE_HALF_SIZE)}};
   for (const FileLine& line : scenario.FindLines("trench")) {
     const Vector3 southWestCorner(line.NumberArgument(0, "metres east"), 0, line.NumberArgument(1, "metres north"));
-    const Vector3 size(line.NumberArgument(2, "a width"), line.NumberArgument(4, "a depth"),
-                       line.NumberArgument(3, "a length"));
-    ground = GroundWithout(
-        {{southWestCorner.x, southWestCorner.z}, {southWestCorner.x + size.x, southWestCorner.z + size.z}}, ground);
-    AddTrench(*_root, southWestCorner, size, line);
+    const Vector3 trenchSize(line.NumberArgument(2, "a width"), line.NumberArgument(4, "a depth"),
+                             line.NumberArgument(3, "a length"));
+    flatGround = GroundWithout(
+        {{southWestCorner.x, southWestCorner.z}, {southWestCorner.x + trenchSize.x, southWestCorner.z + trenchSize.z}},
+        flatGround);
+    AddTrench(*_root, southWestCorner, trenchSize, line);
   }
   for (const SiteGround::Hill& hill : _walk->Ground().Hills()) {
     const Vector2 hillTop(hill.East, hill.North), radius(hill.Radius);
     const GroundRectangle hillArea{hillTop - radius, hillTop + radius};
-    for (const GroundRectangle& rectangle : GroundWithin(hillArea, ground))
+    for (const GroundRectangle& rectangle : GroundWithin(hillArea, flatGround))
       AddHillside(*_root, rectangle, _walk->Ground());
-    ground = GroundWithout(hillArea, ground);
+    flatGround = GroundWithout(hillArea, flatGround);
   }
-  for (const GroundRectangle& rectangle : ground) {
-    const Vector2 size = rectangle.NorthEast - rectangle.SouthWest;
+  for (const GroundRectangle& rectangle : flatGround) {
+    const Vector2 rectangleSize = rectangle.NorthEast - rectangle.SouthWest;
     AddBox(*_root, "Road", {rectangle.SouthWest.x, -ROAD_THICKNESS, rectangle.SouthWest.y},
-           {size.x, ROAD_THICKNESS, size.y}, ASPHALT_COLOUR);
+           {rectangleSize.x, ROAD_THICKNESS, rectangleSize.y}, ASPHALT_COLOUR);
   }
-  for (const FileLine& kerb : scenario.FindLines("kerb")) {
+  for (const FileLine& kerbLine : scenario.FindLines("kerb")) {
     const auto readNumber = [&](std::size_t i, const char* meaning) {
-      return static_cast<float>(kerb.NumberArgument(i, meaning));
+      return static_cast<float>(kerbLine.NumberArgument(i, meaning));
     };
-    const bool isPavement = kerb.NumberArgumentOr(3, 1, "a width") > 1;
+    const bool isPavement = kerbLine.NumberArgumentOr(3, 1, "a width") > 1;
     AddBox(*_root, "Kerb", {readNumber(0, "metres east"), 0, readNumber(1, "metres north")},
            {readNumber(2, "a length"), KERB_HEIGHT, readNumber(3, "a width")},
            isPavement ? PAVEMENT_COLOUR : KERB_COLOUR);
@@ -191,11 +194,13 @@ void Street::Build(const Scenario& scenario) {
                    line.NumberArgument(3, "a depth"));
   };
   std::size_t houseCount = 0;
-  for (const FileLine& house : scenario.FindLines("house"))
-    AddHouse(*_root, southWestCornerOf(house), sizeOf(house), BRICK_COLOURS[houseCount++ % BRICK_COLOURS.size()]);
-  for (const FileLine& table : scenario.FindLines("table")) AddTable(*_root, southWestCornerOf(table), sizeOf(table));
-  for (const FileLine& hedge : scenario.FindLines("hedge"))
-    AddBox(*_root, "Hedge", southWestCornerOf(hedge), sizeOf(hedge), LEAF_COLOUR);
+  for (const FileLine& houseLine : scenario.FindLines("house"))
+    AddHouse(*_root, southWestCornerOf(houseLine), sizeOf(houseLine),
+             BRICK_COLOURS[houseCount++ % BRICK_COLOURS.size()]);
+  for (const FileLine& tableLine : scenario.FindLines("table"))
+    AddTable(*_root, southWestCornerOf(tableLine), sizeOf(tableLine));
+  for (const FileLine& hedgeLine : scenario.FindLines("hedge"))
+    AddBox(*_root, "Hedge", southWestCornerOf(hedgeLine), sizeOf(hedgeLine), LEAF_COLOUR);
   const FileLine* daylightLine = scenario.FindLastLine("daylight");
   const auto brightness = static_cast<float>(daylightLine ? daylightLine->NumberArgument(0, "a brightness") : 1);
   const auto applyDaylight = [brightness](Colour colour) {
@@ -211,11 +216,11 @@ void Street::Build(const Scenario& scenario) {
   auto& camera = cameraObject->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;
   camera.ClearColour = applyDaylight(SKY_COLOUR);
-  camera.SetEnabled(false);  // only Draw() renders this camera, before all others
+  camera.SetEnabled(false);  // only DrawCameraImage() renders this camera, before all others
   _camera = &camera;
 }
 
-void Street::Draw() {
+void Street::DrawCameraImage() {
   if (!_camera || !HasGraphics()) return;
   if (!MayUseCamera()) return SetCameraBackground(nullptr);
   const Vector2 screenSize = ScreenSize();
@@ -231,10 +236,11 @@ void Street::Draw() {
 
 CameraFrame Street::Capture(int maximumWidth) {
   if (_ar->State() == ArTrackingState::None || !MayUseCamera()) return {};
-  Draw();
-  Image image = _camera && _camera->TargetTexture ? _camera->TargetTexture->Pixels() : Image(64, 128, SKY_COLOUR);
-  if (image.Width > maximumWidth) image = Resized(image, maximumWidth, image.Height * maximumWidth / image.Width);
-  return {image.Width, image.Height, std::move(image.Rgba)};
+  DrawCameraImage();
+  Image cameraImage = _camera && _camera->TargetTexture ? _camera->TargetTexture->Pixels() : Image(64, 128, SKY_COLOUR);
+  if (cameraImage.Width > maximumWidth)
+    cameraImage = Resized(cameraImage, maximumWidth, cameraImage.Height * maximumWidth / cameraImage.Width);
+  return {cameraImage.Width, cameraImage.Height, std::move(cameraImage.Rgba)};
 }
 
 void Street::ShowQrCode(const std::string& text) {
@@ -247,7 +253,7 @@ void Street::ShowQrCode(const std::string& text) {
   auto& renderer = _qrCode->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   auto material = std::make_shared<Material>("VertexColour");
-  material->SetMainTexture(QrCodeTexture(text));
+  material->SetMainTexture(CreateQrCodeTexture(text));
   renderer.SetSharedMaterial(std::move(material));
 }
 

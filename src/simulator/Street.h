@@ -24,14 +24,14 @@ class Street : public ICameraImage {
   void Build(const Scenario& scenario);
   // Draws the camera image as the background of this frame. If the user has refused the camera permission, the frame
   // has no camera image.
-  void Draw();
+  void DrawCameraImage();
 
   CameraFrame Capture(int maximumWidth) override;
   // Holds a QR code in front of the camera. An empty text removes it.
   void ShowQrCode(const std::string& text);
 
  private:
-  bool MayUseCamera() const { return !_permissions->IsRefused("CAMERA"); }
+  bool MayUseCamera() const { return !_permissions->IsPermissionRefused("CAMERA"); }
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IArSession> _ar;

@@ -74,9 +74,9 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
   if (_isShown) ShrinkPhoneToDisplay();
-  for (const int sampleCount : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, sampleCount > 0);
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, sampleCount);
+  for (const int samplesPerPixel : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samplesPerPixel > 0);
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samplesPerPixel);
     _window = OpenWindow(_screen->Size());
     _graphicsContext = _window ? SDL_GL_CreateContext(_window) : nullptr;
     if (_graphicsContext) break;
@@ -104,35 +104,35 @@ void Window::ShrinkPhoneToDisplay() {
   constexpr float TITLE_BAR_HEIGHT = 40;  // pixels
   SDL_Rect displayBounds;
   if (SDL_GetDisplayUsableBounds(0, &displayBounds) != 0) return;
-  const glm::vec2 size = _screen->Size();
-  const float shrinkRatio = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / size.y;
-  if (shrinkRatio > 0 && shrinkRatio < 1) _screen->SetPortraitSize(glm::floor(size * shrinkRatio));
+  const glm::vec2 screenSize = _screen->Size();
+  const float shrinkRatio = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / screenSize.y;
+  if (shrinkRatio > 0 && shrinkRatio < 1) _screen->SetPortraitSize(glm::floor(screenSize * shrinkRatio));
 }
 
 void Window::ResizeToPhoneScreen() {
-  const glm::ivec2 size = _screen->Size();
-  glm::ivec2 currentWindowSize = size;
+  const glm::ivec2 screenSize = _screen->Size();
+  glm::ivec2 currentWindowSize = screenSize;
   if (_graphicsContext) SDL_GetWindowSize(_window, &currentWindowSize.x, &currentWindowSize.y);
-  if (currentWindowSize == size) return;
+  if (currentWindowSize == screenSize) return;
   if (_isShown) {
-    SDL_SetWindowSize(_window, size.x, size.y);
+    SDL_SetWindowSize(_window, screenSize.x, screenSize.y);
     // Centres the window: after a rotation, it could be partly outside the display.
     SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
     return;
   }
   // Replaces the off-screen window, because its size cannot change. A window that is large enough for both orientations
   // would need twice the memory, and more time to start.
-  SDL_Window* newWindow = OpenWindow(size);
+  SDL_Window* newWindow = OpenWindow(screenSize);
   if (!newWindow || SDL_GL_MakeCurrent(newWindow, _graphicsContext) != 0) throw std::runtime_error(SDL_GetError());
   SDL_DestroyWindow(std::exchange(_window, newWindow));
 }
 
 void Window::AddMouseTouch(TouchPhase phase, int x, int y) {
-  const glm::vec2 size = _screen->Size();
-  const glm::vec2 position(x, size.y - static_cast<float>(y));
+  const glm::vec2 screenSize = _screen->Size();
+  const glm::vec2 position(x, screenSize.y - static_cast<float>(y));
   _touches->AddTouch(0, phase, position);
   if (phase == TouchPhase::Began) _hasMirroredTouch = SDL_GetModState() & KMOD_CTRL;
-  if (_hasMirroredTouch) _touches->AddTouch(1, phase, size - position);
+  if (_hasMirroredTouch) _touches->AddTouch(1, phase, screenSize - position);
 }
 
 bool Window::HandleEvents() {
@@ -153,11 +153,11 @@ bool Window::HandleEvents() {
       case SDL_MOUSEMOTION:
         if (_isTouching) AddMouseTouch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
-          TruePose pose = _walk->CurrentSteadyPose();
-          pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
-          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
-                                         MIN_PITCH, MAX_PITCH);
-          _walk->PlacePhone(pose);
+          TruePose phonePose = _walk->CurrentSteadyPose();
+          phonePose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
+          phonePose.PitchDegrees = std::clamp(
+              phonePose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED, MIN_PITCH, MAX_PITCH);
+          _walk->PlacePhone(phonePose);
         }
         break;
       case SDL_MOUSEWHEEL: _touches->TurnWheel(event.wheel.preciseY); break;
@@ -175,9 +175,10 @@ bool Window::HandleEvents() {
         break;
       case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
-          const glm::vec2 size(event.window.data1, event.window.data2);
+          const glm::vec2 windowSize(event.window.data1, event.window.data2);
           const bool isLandscape = _screen->Size().x > _screen->Size().y;
-          if (size != _screen->Size()) _screen->SetPortraitSize(isLandscape ? glm::vec2(size.y, size.x) : size);
+          if (windowSize != _screen->Size())
+            _screen->SetPortraitSize(isLandscape ? glm::vec2(windowSize.y, windowSize.x) : windowSize);
         }
         break;
       default: break;
@@ -189,19 +190,19 @@ bool Window::HandleEvents() {
 
 void Window::MovePhoneWithKeys() {
   if (_screen->IsKeyboardShown()) return;
-  const Uint8* keys = SDL_GetKeyboardState(nullptr);
-  const Vector3 walkDirection(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0,
-                              keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
-  const int tiltDirection = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
+  const Uint8* keyStates = SDL_GetKeyboardState(nullptr);
+  const Vector3 walkDirection(keyStates[SDL_SCANCODE_D] - keyStates[SDL_SCANCODE_A], 0,
+                              keyStates[SDL_SCANCODE_W] - keyStates[SDL_SCANCODE_S]);
+  const int tiltDirection = keyStates[SDL_SCANCODE_Q] - keyStates[SDL_SCANCODE_E];
   if (walkDirection == Vector3(0) && tiltDirection == 0) return;
-  TruePose pose = _walk->CurrentSteadyPose();
+  TruePose phonePose = _walk->CurrentSteadyPose();
   const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
   if (walkDirection != Vector3(0))
-    pose.Position +=
-        FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(walkDirection) * WALKING_SPEED * frameSeconds;
-  pose.RollDegrees = std::clamp(pose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds,
-                                -MAX_ROLL, MAX_ROLL);
-  _walk->PlacePhone(pose);
+    phonePose.Position +=
+        FromEuler({0, phonePose.HeadingDegrees, 0}) * glm::normalize(walkDirection) * WALKING_SPEED * frameSeconds;
+  phonePose.RollDegrees = std::clamp(
+      phonePose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds, -MAX_ROLL, MAX_ROLL);
+  _walk->PlacePhone(phonePose);
 }
 
 void Window::ShowFrame() {

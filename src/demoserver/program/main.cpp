@@ -30,20 +30,20 @@ constexpr int DEFAULT_PORT = 8080;
 plom::DemoServer::Options ReadOptions(int argumentCount, char** arguments) {
   plom::DemoServer::Options options{.Port = DEFAULT_PORT};
   for (int i = 1; i < argumentCount; i += 2) {
-    const std::string name = arguments[i];
-    if (i + 1 == argumentCount) throw std::invalid_argument(name + " needs a value.");
-    const std::string value = arguments[i + 1];
-    if (name == "--port") {
-      const auto port = plom::ParseInteger(value);
+    const std::string optionName = arguments[i];
+    if (i + 1 == argumentCount) throw std::invalid_argument(optionName + " needs a value.");
+    const std::string optionValue = arguments[i + 1];
+    if (optionName == "--port") {
+      const auto port = plom::ParseInteger(optionValue);
       if (!port || *port < 0 || *port > 65535)
-        throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
+        throw std::invalid_argument("--port is a number from 0 to 65535, not " + optionValue + ".");
       options.Port = static_cast<int>(*port);
-    } else if (name == "--record") {
-      options.RequestLogPath = value;
-    } else if (name == "--site") {
-      options.SitePath = value;
+    } else if (optionName == "--record") {
+      options.RequestLogPath = optionValue;
+    } else if (optionName == "--site") {
+      options.SitePath = optionValue;
     } else {
-      throw std::invalid_argument("There is no option " + name + ".");
+      throw std::invalid_argument("There is no option " + optionName + ".");
     }
   }
   return options;

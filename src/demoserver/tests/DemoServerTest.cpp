@@ -90,21 +90,21 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
   };
   EXPECT_NE(modelNodesOf(""), "[]");
   EXPECT_EQ(modelNodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
-  const std::string waterLayer = southPlacemarks.front()->SceneLayer.Text();
-  EXPECT_NE(modelNodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayer), "[]");
+  const std::string waterLayerId = southPlacemarks.front()->SceneLayer.Text();
+  EXPECT_NE(modelNodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayerId), "[]");
 }
 
 TEST_F(DemoServerTest, MapTilesAre1024PixelsWide) {
-  const Image tile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
-  EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
+  const Image mapTile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
+  EXPECT_EQ(std::pair(mapTile.Width, mapTile.Height), std::pair(1024, 1024));
 }
 
 // The demo must refuse the same requests as the real services. Otherwise the application would fail only with those
 // services. Also checks that street images are found near a position.
 TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
-  const std::string searchPath = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
+  const std::string placeSearchPath = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
   const auto findPlace = [&](const std::string& fields) {
-    return FromJson<PlaceViewModel>(Get(searchPath + fields)->body);
+    return FromJson<PlaceViewModel>(Get(placeSearchPath + fields)->body);
   };
   EXPECT_FALSE(findPlace("formatted_address,geometry,name").Candidates.empty());
   const PlaceViewModel refusedSearch = findPlace("geometry,id");
@@ -112,16 +112,17 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   EXPECT_EQ(refusedSearch.ErrorMessage, "Unsupported field name 'id'");
   EXPECT_TRUE(refusedSearch.Candidates.empty());
 
-  const DemoSite site(DemoSite::DemoDescriptionPath());
+  const DemoSite demoSite(DemoSite::DemoDescriptionPath());
   const auto locationQuery = [&](SitePoint point) {
-    const GeoCoordinate coordinate = site.CoordinateOf(point);
+    const GeoCoordinate coordinate = demoSite.CoordinateOf(point);
     return Format("?location={0},{1}&radius=10", coordinate.Latitude, coordinate.Longitude);
   };
   const auto nearestImageEast = [&](SitePoint point) {
-    const auto metadata =
+    const auto imageMetadata =
         FromJson<ImageMetadataViewModel>(Get("/maps/api/streetview/metadata" + locationQuery(point))->body);
-    return metadata.Status == StatusCodeViewModel::OK
-               ? std::optional(site.PointOf(metadata.Location.Latitude, metadata.Location.Longitude).East)
+    return imageMetadata.Status == StatusCodeViewModel::OK
+               ? std::optional(
+                     demoSite.ToSitePoint(imageMetadata.Location.Latitude, imageMetadata.Location.Longitude).East)
                : std::nullopt;
   };
   EXPECT_NEAR(nearestImageEast({13, 3}).value(), 10, 0.01);
@@ -138,22 +139,22 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
 TEST_F(DemoServerTest, StoresAndDeletesPostedPlacemark) {
   const auto placemarks = FindPlacemarks("north", 150);
   const auto manhole = *std::ranges::find_if(placemarks, [](const auto& p) { return p->Subtype == "Manhole"; });
-  const std::string layerPath = "/companies/acme/teams/north/sources/" + manhole->DataSourceSlug + "/layer/" +
-                                manhole->FeatureLayerConfigurationId.Text() + "/placemarks";
+  const std::string placemarksPath = "/companies/acme/teams/north/sources/" + manhole->DataSourceSlug + "/layer/" +
+                                     manhole->FeatureLayerConfigurationId.Text() + "/placemarks";
   const std::string geometryJson = R"({"GeometryTypeSerializable":0,"GeoCoordinate":{"Lat":51.5008,"Long":-0.1246}})";
   const auto creationResponse =
-      Post(layerPath, R"({"Geometry":)" + geometryJson + R"(,"Attributes":[{"Key":"Material","Value":"3"}]})");
+      Post(placemarksPath, R"({"Geometry":)" + geometryJson + R"(,"Attributes":[{"Key":"Material","Value":"3"}]})");
   ASSERT_EQ(creationResponse->status, 200) << creationResponse->body;
   const JsonDocument creationResult(creationResponse->body);
-  const std::string newId = creationResult.Root().RequiredMember("Data").AsText();
+  const std::string createdPlacemarkId = creationResult.Root().RequiredMember("Data").AsText();
 
   const std::string placemarkPath =
-      "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
+      "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + createdPlacemarkId;
   const auto storedRecord = FromJson<PlacemarkFullDataViewModel>(Get(placemarkPath)->body);
   EXPECT_DOUBLE_EQ(storedRecord.Latitude, 51.5008);
   EXPECT_EQ(storedRecord.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
 
-  EXPECT_EQ(Post(layerPath + "/" + newId + "/deletions", "")->status, 204);
+  EXPECT_EQ(Post(placemarksPath + "/" + createdPlacemarkId + "/deletions", "")->status, 204);
   EXPECT_EQ(Get(placemarkPath)->status, 404);
 }
 
@@ -182,10 +183,10 @@ TEST_F(DemoServerTest, SimulatesRequestedFaults) {
   Server.ExpireTokens();
   EXPECT_EQ(Get(companiesPath)->status, 401);
 
-  std::vector<int> statuses;
+  std::vector<int> responseStatuses;
   for (const DemoServer::Request& request : Server.Requests())
-    if (request.Target == companiesPath) statuses.push_back(request.Status);
-  EXPECT_EQ(statuses, (std::vector{503, 503, 200, 0, 200, 200, 200, 401}));
+    if (request.Target == companiesPath) responseStatuses.push_back(request.Status);
+  EXPECT_EQ(responseStatuses, (std::vector{503, 503, 200, 0, 200, 200, 200, 401}));
   EXPECT_NE(ReadFile(RequestLogPath).find(R"("Status":401)"), std::string::npos);
 }
 
@@ -215,9 +216,9 @@ TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
 
 TEST_F(DemoServerTest, LimitsBandwidth) {
   Server.SetBytesPerSecond(100000);
-  const auto start = std::chrono::steady_clock::now();
+  const auto startedAt = std::chrono::steady_clock::now();
   EXPECT_EQ(Post("/nowhere", std::string(20000, 'x'))->status, 404);
-  EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(150));
+  EXPECT_GT(std::chrono::steady_clock::now() - startedAt, std::chrono::milliseconds(150));
 }
 
 }  // namespace

@@ -25,12 +25,12 @@ double SiteGround::SlopeHeightAt(double east, double north) const {
 
 // Returns the height of all hills at a position. A hill is level at its top and its edge, and steepest halfway.
 double SiteGround::HillHeightAt(double east, double north) const {
-  double height = 0;
+  double heightOfHills = 0;
   for (const Hill& hill : _hills) {
     const double distanceRatio = std::hypot(east - hill.East, north - hill.North) / hill.Radius;
-    if (distanceRatio < 1) height += hill.Height * (1 + std::cos(std::numbers::pi * distanceRatio)) / 2;
+    if (distanceRatio < 1) heightOfHills += hill.Height * (1 + std::cos(std::numbers::pi * distanceRatio)) / 2;
   }
-  return height;
+  return heightOfHills;
 }
 
 }  // namespace plom

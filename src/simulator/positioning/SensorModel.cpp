@@ -19,10 +19,10 @@ double UniformRandom(std::uint64_t value) {
 
 // Returns approximately normal noise with a standard deviation of 1.
 double NormalNoise(std::uint64_t seed, std::int64_t step) {
-  constexpr std::uint64_t TERM_COUNT = 12;
+  constexpr std::uint64_t RANDOM_NUMBER_COUNT = 12;
   double sum = -6;
-  for (std::uint64_t i = 0; i < TERM_COUNT; ++i)
-    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * TERM_COUNT + i);
+  for (std::uint64_t i = 0; i < RANDOM_NUMBER_COUNT; ++i)
+    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * RANDOM_NUMBER_COUNT + i);
   return sum;
 }
 
@@ -34,8 +34,8 @@ double NoiseTimeAt(const TruePose& pose) {
 }  // namespace
 
 double SmoothNoise(std::uint64_t seed, double seconds) {
-  constexpr double STEP_SECONDS = 5;
-  const double elapsedSteps = seconds / STEP_SECONDS;
+  constexpr double NOISE_STEP_SECONDS = 5;
+  const double elapsedSteps = seconds / NOISE_STEP_SECONDS;
   const auto wholeSteps = static_cast<std::int64_t>(std::floor(elapsedSteps));
   // Blends two random values by sine and cosine, so that the standard deviation stays the same between them.
   const double blendAngle = (elapsedSteps - std::floor(elapsedSteps)) * std::numbers::pi / 2;
@@ -49,10 +49,10 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
       _traits(traits),
       _antennaOffset(std::move(antennaOffset)),
       _isSensorInPhone(command == "location"),
-      _seed(std::hash<std::string_view>()(command)) {
-  static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
+      _noiseSeed(std::hash<std::string_view>()(command)) {
+  static const std::vector<std::string> SENSOR_COMMANDS{"location", "gnss", "extras", "direct", "accessory"};
   for (const FileLine& line : scenario.FindLines("silence")) {
-    if (line.ChoiceArgument(0, SENSORS) != command) continue;
+    if (line.ChoiceArgument(0, SENSOR_COMMANDS) != command) continue;
     const double startSeconds = line.NumberArgument(1, "the second it starts"),
                  endSeconds = line.NumberArgument(2, "the second it ends");
     if (endSeconds <= startSeconds) line.ThrowError("expected the end after the start.");
@@ -79,8 +79,8 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
 }
 
 std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double walkSeconds) const {
-  if (const auto coveredSince = _walk->SkyCoveredSince(walkSeconds))
-    return Interruption{*coveredSince, walkSeconds, false};
+  if (const auto skyCoveredSince = _walk->SkyCoveredSince(walkSeconds))
+    return Interruption{*skyCoveredSince, walkSeconds, false};
   const auto interruption = std::find_if(_interruptions.begin(), _interruptions.end(), [&](const Interruption& s) {
     return s.StartSeconds <= walkSeconds && walkSeconds < s.EndSeconds;
   });
@@ -99,12 +99,13 @@ std::int64_t SensorModel::LastArrivedIndex() const {
 }
 
 std::optional<Measurement> SensorModel::NewestMeasurement() const {
-  std::int64_t index = LastArrivedIndex();
-  while (index >= 0)
-    if (const auto interruption = InterruptionAt(static_cast<double>(index) / _traits.ReadingsPerSecond))
-      index = static_cast<std::int64_t>(std::ceil(interruption->StartSeconds * _traits.ReadingsPerSecond)) - 1;
+  std::int64_t measurementIndex = LastArrivedIndex();
+  while (measurementIndex >= 0)
+    if (const auto interruption = InterruptionAt(static_cast<double>(measurementIndex) / _traits.ReadingsPerSecond))
+      measurementIndex =
+          static_cast<std::int64_t>(std::ceil(interruption->StartSeconds * _traits.ReadingsPerSecond)) - 1;
     else
-      return MeasurementAt(index);
+      return MeasurementAt(measurementIndex);
   return {};
 }
 
@@ -127,18 +128,19 @@ bool SensorModel::IsPositionHeld(const TruePose& pose, double secondsAgo) const 
          glm::distance(SensorPoseSecondsAgo(secondsAgo + 1).Position, pose.Position) < MAX_REST_SPEED;
 }
 
-Measurement SensorModel::MeasurementAt(std::int64_t index) const {
+Measurement SensorModel::MeasurementAt(std::int64_t measurementIndex) const {
   constexpr double VERTICAL_NOISE_RATIO = 1.5;
-  const double walkSeconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
+  const double walkSeconds = static_cast<double>(measurementIndex) / _traits.ReadingsPerSecond;
   const double secondsAgo = _walk->ElapsedSeconds() - walkSeconds;
   const TruePose sensorPose = SensorPoseSecondsAgo(secondsAgo);
   Vector3 measuredPosition = sensorPose.Position;
   if (_antennaOffset) measuredPosition += FromEuler({0, sensorPose.HeadingDegrees, 0}) * _antennaOffset();
   const double noisePerAxis = NoiseMetres() / std::numbers::sqrt2,
                noiseTime = IsPositionHeld(sensorPose, secondsAgo) ? NoiseTimeAt(sensorPose) : walkSeconds;
-  measuredPosition.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
-  measuredPosition.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
-  measuredPosition.y += static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_seed + 2, noiseTime));
+  measuredPosition.x += static_cast<float>(noisePerAxis * SmoothNoise(_noiseSeed, noiseTime));
+  measuredPosition.z += static_cast<float>(noisePerAxis * SmoothNoise(_noiseSeed + 1, noiseTime));
+  measuredPosition.y +=
+      static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_noiseSeed + 2, noiseTime));
   return {_walk->ToGeo(measuredPosition), AddSeconds(TrueClock().UtcNow(), -secondsAgo)};
 }
 

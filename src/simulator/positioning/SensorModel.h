@@ -59,14 +59,14 @@ class SensorModel {
   std::int64_t LastArrivedIndex() const;
   std::optional<Interruption> InterruptionAt(double walkSeconds) const;
   bool IsPositionHeld(const TruePose& pose, double secondsAgo) const;
-  Measurement MeasurementAt(std::int64_t index) const;
+  Measurement MeasurementAt(std::int64_t measurementIndex) const;
   TruePose SensorPoseSecondsAgo(double seconds) const;
 
   const std::shared_ptr<const SimulatedWalk> _walk;
   const Traits _traits;
   const AntennaOffset _antennaOffset;
   const bool _isSensorInPhone;
-  const std::uint64_t _seed;
+  const std::uint64_t _noiseSeed;
   std::vector<Interruption> _interruptions;
   std::int64_t _lastTakenIndex = -1;
 };

@@ -67,31 +67,31 @@ std::string ToSolutionJson(const Measurement& fix, double noiseMetres) {
 nmeaINFO ToNmeaInfo(const Measurement& fix, double noiseMetres) {
   const auto day = std::chrono::floor<std::chrono::days>(fix.Time);
   const std::chrono::year_month_day date(day);
-  const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
+  const std::chrono::hh_mm_ss timeOfDay(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
   const auto toInt = [](auto part) { return static_cast<int>(part.count()); };
   const auto toNmeaAngle = [](double degrees) {
     const double wholeDegrees = std::trunc(degrees);
     return wholeDegrees * 100 + (degrees - wholeDegrees) * 60;
   };
-  nmeaINFO info;
-  info.utc = {static_cast<int>(date.year()),
-              static_cast<int>(static_cast<unsigned>(date.month())),
-              static_cast<int>(static_cast<unsigned>(date.day())),
-              toInt(time.hours()),
-              toInt(time.minutes()),
-              toInt(time.seconds()),
-              toInt(time.subseconds())};
-  info.sig = 4;
-  info.fix = 3;
-  info.num_all_sats_used = 17;
-  info.PDOP = 1.3, info.HDOP = 0.7, info.VDOP = 1.1;
-  info.lat = toNmeaAngle(fix.Location.Latitude), info.lon = toNmeaAngle(fix.Location.Longitude);
-  info.geoidal_sep = GEOID_HEIGHT;
-  info.elv = fix.Location.Altitude - GEOID_HEIGHT;
-  info.dev_lat = info.dev_lon = noiseMetres / std::numbers::sqrt2;
-  info.dev_xy = noiseMetres, info.dev_elv = noiseMetres * 1.5,
-  info.dev_xyz = std::hypot(noiseMetres, noiseMetres * 1.5);
-  return info;
+  nmeaINFO nmeaInfo;
+  nmeaInfo.utc = {static_cast<int>(date.year()),
+                  static_cast<int>(static_cast<unsigned>(date.month())),
+                  static_cast<int>(static_cast<unsigned>(date.day())),
+                  toInt(timeOfDay.hours()),
+                  toInt(timeOfDay.minutes()),
+                  toInt(timeOfDay.seconds()),
+                  toInt(timeOfDay.subseconds())};
+  nmeaInfo.sig = 4;
+  nmeaInfo.fix = 3;
+  nmeaInfo.num_all_sats_used = 17;
+  nmeaInfo.PDOP = 1.3, nmeaInfo.HDOP = 0.7, nmeaInfo.VDOP = 1.1;
+  nmeaInfo.lat = toNmeaAngle(fix.Location.Latitude), nmeaInfo.lon = toNmeaAngle(fix.Location.Longitude);
+  nmeaInfo.geoidal_sep = GEOID_HEIGHT;
+  nmeaInfo.elv = fix.Location.Altitude - GEOID_HEIGHT;
+  nmeaInfo.dev_lat = nmeaInfo.dev_lon = noiseMetres / std::numbers::sqrt2;
+  nmeaInfo.dev_xy = noiseMetres, nmeaInfo.dev_elv = noiseMetres * 1.5,
+  nmeaInfo.dev_xyz = std::hypot(noiseMetres, noiseMetres * 1.5);
+  return nmeaInfo;
 }
 
 SimulatedReceiver* FindReachableReceiver(std::vector<SimulatedReceiver>& receivers, const std::string& address) {
@@ -152,10 +152,11 @@ void SimulatedBluetooth::Update() {
 void SimulatedBluetooth::Send(const std::string& text) {
   // Caches the object that receives the messages, because Send() may run in every frame, and the scene may have
   // thousands of objects.
-  static Ref<SceneObject> receiverObject;
-  if (!receiverObject || !receiverObject->IsActive()) receiverObject = FindObject("/BluetoothLEReceiver");
-  if (auto* receiver = receiverObject ? receiverObject->Get<IBluetoothMessageReceiver>() : nullptr)
-    receiver->OnBluetoothMessage(text);
+  static Ref<SceneObject> messageReceiverObject;
+  if (!messageReceiverObject || !messageReceiverObject->IsActive())
+    messageReceiverObject = FindObject("/BluetoothLEReceiver");
+  if (auto* messageReceiver = messageReceiverObject ? messageReceiverObject->Get<IBluetoothMessageReceiver>() : nullptr)
+    messageReceiver->OnBluetoothMessage(text);
 }
 
 void SimulatedAccessory::GetGnssDevicesAsync(
@@ -176,12 +177,12 @@ void SimulatedAccessory::StartListenDeviceAsync(
 
 void SimulatedAccessory::Update() {
   if (!_connectedReceiver) return;
-  std::vector<nmeaINFO> records;
+  std::vector<nmeaINFO> nmeaInfos;
   for (const Measurement& fix : _connectedReceiver->Model.TakeNewMeasurements())
-    records.push_back(ToNmeaInfo(fix, _connectedReceiver->Model.NoiseMetres()));
-  if (records.empty()) return;
-  RunInThreadPool([onData = _onData, records = std::move(records)] {
-    for (const nmeaINFO& record : records) onData(record);
+    nmeaInfos.push_back(ToNmeaInfo(fix, _connectedReceiver->Model.NoiseMetres()));
+  if (nmeaInfos.empty()) return;
+  RunInThreadPool([onData = _onData, nmeaInfos = std::move(nmeaInfos)] {
+    for (const nmeaINFO& nmeaInfo : nmeaInfos) onData(nmeaInfo);
   });
 }
 

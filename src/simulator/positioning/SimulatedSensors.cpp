@@ -48,7 +48,7 @@ std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(s
                           .Accuracy = static_cast<float>(noiseMetres),
                           .VerticalAccuracyMeters = 0,
                           .Extras = {{{"mockProvider", "Companion"},
-                                      {"receiverModel", _receiverModel},
+                                      {"receiverModel", _receiverModelName},
                                       {"utcTime", FormatTime(newestMeasurement->Time, "HHmmss.fff")},
                                       {"hrms", NumberText(noiseMetres)},
                                       {"vrms", NumberText(noiseMetres * 1.5)},

@@ -48,12 +48,12 @@ class SimulatedCompass : public ICompass {
 class SimulatedLocationManager : public ILocationManager {
  public:
   SimulatedLocationManager(SensorModel model, std::string receiverModel)
-      : _sensorModel(std::move(model)), _receiverModel(std::move(receiverModel)) {}
+      : _sensorModel(std::move(model)), _receiverModelName(std::move(receiverModel)) {}
   std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const override;
 
  private:
   const SensorModel _sensorModel;
-  const std::string _receiverModel;
+  const std::string _receiverModelName;
 };
 
 }  // namespace plom

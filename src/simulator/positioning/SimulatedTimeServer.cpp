@@ -35,26 +35,26 @@ sockaddr_in LocalAddress(std::uint16_t port) {
 }  // namespace
 
 SimulatedTimeServer::SimulatedTimeServer(std::uint16_t port) : _socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-  sockaddr_in address = LocalAddress(port);
-  socklen_t addressSize = sizeof address;
-  if (_socket < 0 || bind(_socket, reinterpret_cast<sockaddr*>(&address), addressSize) != 0 ||
-      getsockname(_socket, reinterpret_cast<sockaddr*>(&address), &addressSize) != 0) {
+  sockaddr_in serverAddress = LocalAddress(port);
+  socklen_t addressSize = sizeof serverAddress;
+  if (_socket < 0 || bind(_socket, reinterpret_cast<sockaddr*>(&serverAddress), addressSize) != 0 ||
+      getsockname(_socket, reinterpret_cast<sockaddr*>(&serverAddress), &addressSize) != 0) {
     if (_socket >= 0) close(_socket);
     throw std::runtime_error("The time server's port is in use.");
   }
-  _port = ntohs(address.sin_port);
-  _thread = std::jthread([this](std::stop_token stop) { Serve(stop); });
+  _port = ntohs(serverAddress.sin_port);
+  _thread = std::jthread([this](std::stop_token stop) { AnswerRequests(stop); });
 }
 
 SimulatedTimeServer::~SimulatedTimeServer() {
   _thread.request_stop();
-  const sockaddr_in ownAddress = LocalAddress(_port);  // an empty request wakes the server's thread, which then ends
-  sendto(_socket, nullptr, 0, 0, reinterpret_cast<const sockaddr*>(&ownAddress), sizeof ownAddress);
+  const sockaddr_in serverAddress = LocalAddress(_port);  // an empty request wakes the server's thread, which then ends
+  sendto(_socket, nullptr, 0, 0, reinterpret_cast<const sockaddr*>(&serverAddress), sizeof serverAddress);
   _thread.join();
   close(_socket);
 }
 
-void SimulatedTimeServer::Serve(std::stop_token stop) const {
+void SimulatedTimeServer::AnswerRequests(std::stop_token stop) const {
   while (!stop.stop_requested()) {
     std::array<unsigned char, PACKET_SIZE> request{}, response{};
     sockaddr_storage clientAddress{};
@@ -66,9 +66,9 @@ void SimulatedTimeServer::Serve(std::stop_token stop) const {
     response[0] = _isSynchronised ? VERSION_4_SERVER : VERSION_4_SERVER | UNSYNCHRONISED;
     response[1] = 2;  // stratum 2: this server gets its time from a primary server
     std::copy_n(request.begin() + TRANSMIT_OFFSET, 8, response.begin() + ORIGINATE_OFFSET);
-    const UtcTime now = AddSeconds(TrueClock().UtcNow(), _secondsAhead);
-    WriteTime(response, RECEIVE_OFFSET, now);
-    WriteTime(response, TRANSMIT_OFFSET, now);
+    const UtcTime reportedTime = AddSeconds(TrueClock().UtcNow(), _secondsAhead);
+    WriteTime(response, RECEIVE_OFFSET, reportedTime);
+    WriteTime(response, TRANSMIT_OFFSET, reportedTime);
     sendto(_socket, response.data(), response.size(), 0, reinterpret_cast<sockaddr*>(&clientAddress), addressSize);
   }
 }

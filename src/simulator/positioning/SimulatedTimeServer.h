@@ -17,7 +17,7 @@ class SimulatedTimeServer {
   void SetSynchronised(bool isSynchronised) { _isSynchronised = isSynchronised; }
 
  private:
-  void Serve(std::stop_token stop) const;
+  void AnswerRequests(std::stop_token stop) const;
 
   int _socket;
   std::uint16_t _port = 0;

@@ -112,9 +112,9 @@ TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   rig.Wait(15);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // 10 m ahead of the start
   EXPECT_GT(planeChangeCount, 3);
-  const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
-  ASSERT_EQ(hits.size(), 1u);
-  EXPECT_NEAR(hits[0].HitPose.Position.y, -1.5, 1e-4);
+  const auto groundHits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
+  ASSERT_EQ(groundHits.size(), 1u);
+  EXPECT_NEAR(groundHits[0].HitPose.Position.y, -1.5, 1e-4);
   int meshChangeCount = 0;
   const auto meshSubscription = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChangeCount; });
   phone.Ar->SetMeshingEnabled(true);  // the next frame already scans the ground near the phone
@@ -243,8 +243,8 @@ TEST(KeyStore, OnlyOwnerCanReadKeys) {
   EXPECT_EQ(key.size(), 32u);
   EXPECT_EQ(FileKeyStore(folder / "keys").Key("token"), key);
   EXPECT_NE(FileKeyStore(folder / "keys").Key("other"), key);
-  const auto permissions = std::filesystem::status(folder / "keys/token").permissions();
-  EXPECT_EQ(permissions & ~std::filesystem::perms::owner_all, std::filesystem::perms::none);
+  const auto filePermissions = std::filesystem::status(folder / "keys/token").permissions();
+  EXPECT_EQ(filePermissions & ~std::filesystem::perms::owner_all, std::filesystem::perms::none);
   EXPECT_THROW(FileKeyStore(folder.Path).Key("../token"), std::invalid_argument);
 }
 
@@ -259,12 +259,12 @@ TEST(Mp4Recorder, WritesCompleteFileAndReportsErrors) {
     recorder.AddFrame({64, 32, greyPixels}, i / 30.0);
     recorder.AddSamples(std::vector<float>(1470, 0.1f), i / 30.0);
   }
-  std::optional<std::string> failure;
-  recorder.Finish([&](const std::string& text) { failure = text; });
-  ASSERT_TRUE(rig.RunUntil([&] { return failure.has_value(); }));
-  EXPECT_EQ(*failure, "");
-  const std::string bytes = ReadFile(folder / "a.mp4");
-  EXPECT_NE(bytes.find("moov"), std::string::npos);
+  std::optional<std::string> errorText;
+  recorder.Finish([&](const std::string& text) { errorText = text; });
+  ASSERT_TRUE(rig.RunUntil([&] { return errorText.has_value(); }));
+  EXPECT_EQ(*errorText, "");
+  const std::string videoFile = ReadFile(folder / "a.mp4");
+  EXPECT_NE(videoFile.find("moov"), std::string::npos);
   EXPECT_THROW(recorder.Start("/nowhere/a.mp4", {.Width = 64, .Height = 32}), std::runtime_error);
   try {
     Mp4Recorder(folder / "none.so").Start(folder / "b.mp4", {.Width = 64, .Height = 32});
@@ -309,28 +309,28 @@ int RunScript(const TemporaryFolder& folder, const std::string& script,
   std::vector<char*> arguments;
   for (std::string& argument : commandLine) arguments.push_back(argument.data());
   const auto buildScene = [&](const RunnerOptions&) {
-    const auto root = SceneObject::Create("Canvas");
-    root->Add<Canvas>();
-    auto& button = AddButton(*root, "Button", "Press");
-    button.Clicked.AddListener(&button, [] { WriteLog(LogKind::Info, "pressed"); });
-    auto& quitButton = AddButton(*root, "Quit", "Quit");
+    const auto canvasObject = SceneObject::Create("Canvas");
+    canvasObject->Add<Canvas>();
+    auto& pressableButton = AddButton(*canvasObject, "Button", "Press");
+    pressableButton.Clicked.AddListener(&pressableButton, [] { WriteLog(LogKind::Info, "pressed"); });
+    auto& quitButton = AddButton(*canvasObject, "Quit", "Quit");
     RectOf(quitButton.Object()).PlaceAtAnchor({1, 1}, {100, 50});
     quitButton.Clicked.AddListener(&quitButton, [] { CurrentPhone().System->Quit(); });
-    AddInputField(*root, "Field", "").Object().SetActive(false);
-    auto& coveredButton = AddButton(*root, "Covered", "x");
+    AddInputField(*canvasObject, "Field", "").Object().SetActive(false);
+    auto& coveredButton = AddButton(*canvasObject, "Covered", "x");
     RectOf(coveredButton.Object()).PlaceAtAnchor({0, 0}, {100, 50});
-    RectOf(AddImage(*root, "Cover", WHITE).Object()).PlaceAtAnchor({0, 0}, {100, 50});
-    auto& notesField = AddInputField(*root, "Notes", "");
+    RectOf(AddImage(*canvasObject, "Cover", WHITE).Object()).PlaceAtAnchor({0, 0}, {100, 50});
+    auto& notesField = AddInputField(*canvasObject, "Notes", "");
     RectOf(notesField.Object()).PlaceAtAnchor({0, 1}, {200, 50});
     notesField.SetText("öld");
     notesField.ValueChanged.AddListener(&notesField,
                                         [](const std::string& text) { WriteLog(LogKind::Info, "notes: " + text); });
-    auto& plateGesture = AddImage(*root, "Plate", WHITE).Object().Add<TransformGesture>();
+    auto& plateGesture = AddImage(*canvasObject, "Plate", WHITE).Object().Add<TransformGesture>();
     RectOf(plateGesture.Object()).PlaceAtAnchor({0.5f, 0.25f}, {300, 300});
     plateGesture.Transformed.AddListener(&plateGesture, [&plateGesture, degrees = 0.0f]() mutable {
       WriteLog(LogKind::Info, Format("turned by {0:F0}", degrees += plateGesture.DeltaRotationDegrees));
     });
-    if (addObjects) addObjects(*root);
+    if (addObjects) addObjects(*canvasObject);
   };
   return RunOnPhone(static_cast<int>(arguments.size()), arguments.data(), {.Purpose = "", .BuildScene = buildScene});
 }
@@ -391,21 +391,23 @@ TEST(Script, ControlsApplicationAndReportsErrors) {
 TEST(ScreenPictures, CapturesScreenWithoutWindow) {
   const TemporaryFolder folder;
   std::string errors;
-  static Image picture;
-  const auto takePicture = [](Ref<Canvas> canvas) -> Routine {
+  static Image capturedScreen;
+  const auto captureScreen = [](Ref<Canvas> canvas) -> Routine {
     co_yield Seconds{0.2};
-    auto screenshot = TakeScreenshot();
-    co_yield screenshot;
-    picture = std::any_cast<Image>(screenshot.LastValue());
+    auto screenshotRoutine = TakeScreenshot();
+    co_yield screenshotRoutine;
+    capturedScreen = std::any_cast<Image>(screenshotRoutine.LastValue());
     canvas->Object().SetActive(false);
   };
-  const auto addObjects = [&](SceneObject& root) {
-    RectOf(AddImage(root, "Sheet", Colour{1, 0, 0, 1}).Object()).SetAnchors({0, 0}, {1, 1}).SetSizeDelta({0, 0});
-    root.Get<Canvas>()->StartRoutine(takePicture(root.Get<Canvas>()));
+  const auto addObjects = [&](SceneObject& canvasObject) {
+    RectOf(AddImage(canvasObject, "Sheet", Colour{1, 0, 0, 1}).Object())
+        .SetAnchors({0, 0}, {1, 1})
+        .SetSizeDelta({0, 0});
+    canvasObject.Get<Canvas>()->StartRoutine(captureScreen(canvasObject.Get<Canvas>()));
   };
   EXPECT_EQ(RunScriptAndReadErrors(folder, "wait 1", errors, addObjects), 0) << errors;
-  EXPECT_EQ(picture.Width, 540);
-  EXPECT_EQ(picture.PixelAt(270, 570), (Colour{1, 0, 0, 1}));
+  EXPECT_EQ(capturedScreen.Width, 540);
+  EXPECT_EQ(capturedScreen.PixelAt(270, 570), (Colour{1, 0, 0, 1}));
   EXPECT_FALSE(IsDrawingRequested());
 }
 

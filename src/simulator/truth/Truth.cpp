@@ -22,7 +22,7 @@ namespace plom {
 namespace {
 
 constexpr float COMPARISON_RADIUS = 10;       // metres. Objects farther from the user are not compared
-constexpr float STEP_METRES = 1;              // between two compared positions of a line
+constexpr float COMPARISON_STEP_METRES = 1;   // between two compared positions of a line
 constexpr float SAME_POSITION_METRES = 0.1f;  // horizontal distance up to which positions count as the same
 constexpr float MIN_HEIGHT_ERROR = 0.35f;     // metres. Smaller differences between shown and true height are ignored
 
@@ -44,15 +44,16 @@ Vector3 NearestPointOn(const std::vector<Vector3>& linePoints, const Vector3& po
 // above the ground.
 Vector3 ToStreetPosition(const SimulatedWalk& walk, const GeoCoordinate& point, bool isAltitudeAbsolute) {
   const GeoCoordinate& siteOrigin = walk.SiteOrigin();
-  const Enu offset = GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude,
-                                             isAltitudeAbsolute ? point.Altitude : siteOrigin.Altitude,
-                                             siteOrigin.Latitude, siteOrigin.Longitude, siteOrigin.Altitude);
-  return Vector3(offset.East, isAltitudeAbsolute ? offset.Up : point.Altitude, offset.North);
+  const Enu offsetFromOrigin = GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude,
+                                                       isAltitudeAbsolute ? point.Altitude : siteOrigin.Altitude,
+                                                       siteOrigin.Latitude, siteOrigin.Longitude, siteOrigin.Altitude);
+  return Vector3(offsetFromOrigin.East, isAltitudeAbsolute ? offsetFromOrigin.Up : point.Altitude,
+                 offsetFromOrigin.North);
 }
 
 const DemoSite& DescriptionOfDemoSite() {
-  static const DemoSite site(DemoSite::DemoDescriptionPath());
-  return site;
+  static const DemoSite demoSite(DemoSite::DemoDescriptionPath());
+  return demoSite;
 }
 
 std::vector<PointGeometry> VerticesOf(const PlacemarkDataViewModel& record) {
@@ -82,29 +83,31 @@ class SceneComparison {
         _userPosition(walk.CurrentPose().Position),
         _isSurfaceFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
 
-  void AddErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
-    AddLabelErrors(placemark, errors);
+  void AddPlacemarkErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& misplacements) const {
+    AddLabelErrors(placemark, misplacements);
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const bool isMarkShown = !placemark.Placemark().IsActive();  // a mark on the ground replaces the hidden object
-    const SceneObject& shownObject = isMarkShown ? *placemark.PlacemarkProjection : placemark.Placemark();
+    // While an object is hidden, its mark on the ground is compared instead.
+    const bool isGroundMarkShown = !placemark.Placemark().IsActive();
+    const SceneObject& shownObject = isGroundMarkShown ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shownObject.IsActive()) return;
     const auto addErrorAt = [&](const TruePosition& truePosition, const std::vector<Vector3>& drawnPoints) {
       if (!IsNearUser(truePosition.Position)) return;
       const Vector3 trueWorldPosition = _transform.WorldPositionOf(truePosition.Position);
-      errors.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
-                        _transform.ToStreetVector(NearestPointOn(drawnPoints, trueWorldPosition) - trueWorldPosition),
-                        truePosition.IsAltitudeAbsolute});
+      misplacements.push_back(
+          {record.ValidateHeaderText() + " (" + record.Id + ")",
+           _transform.ToStreetVector(NearestPointOn(drawnPoints, trueWorldPosition) - trueWorldPosition),
+           truePosition.IsAltitudeAbsolute});
     };
     const auto* vertexRenderer = shownObject.Get<VertexRenderer>();
-    if (!vertexRenderer) return addErrorAt(TruePointOf(placemark, isMarkShown), {shownObject.Position()});
-    std::vector<Vector3> drawnLine;
-    for (const Vector3& vertex : vertexRenderer->Vertices()) drawnLine.push_back(shownObject.ToWorld(vertex));
-    if (!drawnLine.empty())
-      for (const TruePosition& truePosition : TrueOutlineOf(placemark, isMarkShown))
-        addErrorAt(truePosition, drawnLine);
+    if (!vertexRenderer) return addErrorAt(TruePositionOfPoint(placemark, isGroundMarkShown), {shownObject.Position()});
+    std::vector<Vector3> drawnVertices;
+    for (const Vector3& vertex : vertexRenderer->Vertices()) drawnVertices.push_back(shownObject.ToWorld(vertex));
+    if (!drawnVertices.empty())
+      for (const TruePosition& truePosition : TrueOutlineOf(placemark, isGroundMarkShown))
+        addErrorAt(truePosition, drawnVertices);
   }
 
-  std::string FindWrongInfo(const PlacemarkRef& placemark) const {
+  std::string FindWrongPlacemarkInfo(const PlacemarkRef& placemark) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
     const auto* pointGeometry = dynamic_cast<const PointGeometry*>(record.Geometry.get());
     const auto* pointData = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
@@ -112,16 +115,18 @@ class SceneComparison {
     float recordedTopHeight = -std::numeric_limits<float>::infinity();  // metres above the ground
     bool isObjectNear = false;
     for (const PointGeometry& vertex : vertices) {
-      const Vector3 position = ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)},
-                                                record.AltitudeMode == AltitudeMode::Absolute);
-      isObjectNear = isObjectNear || IsNearUser(position);
-      recordedTopHeight = std::max(recordedTopHeight, record.AltitudeMode == AltitudeMode::Absolute
-                                                          ? position.y - _walk.WithHeightAboveOrigin(SkipY(position)).y
-                                                          : position.y);
+      const Vector3 vertexPosition =
+          ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)},
+                           record.AltitudeMode == AltitudeMode::Absolute);
+      isObjectNear = isObjectNear || IsNearUser(vertexPosition);
+      recordedTopHeight =
+          std::max(recordedTopHeight, record.AltitudeMode == AltitudeMode::Absolute
+                                          ? vertexPosition.y - _walk.WithHeightAboveOrigin(SkipY(vertexPosition)).y
+                                          : vertexPosition.y);
     }
     if (!isObjectNear || (pointGeometry && !pointData)) return {};
-    const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
-    if (const std::string errorText = FindWrongDepth(placemark, name); !errorText.empty()) return errorText;
+    const std::string placemarkName = record.ValidateHeaderText() + " (" + record.Id + ")";
+    if (const std::string errorText = FindWrongDepth(placemark, placemarkName); !errorText.empty()) return errorText;
     if (pointData && pointData->PointSubtype() == PointSubtype::Manhole) {
       if (!placemark.Placemark().IsActive()) return {};  // a manhole gets its depth when it becomes visible
       const auto* depthMarker = placemark.Placemark().GetInChildren<DepthMarker>(true);
@@ -129,14 +134,14 @@ class SceneComparison {
           depthMarker->Object().Position(), *placemark.PlacemarkRoot);
       return std::abs(shownTopHeight - recordedTopHeight) < MIN_HEIGHT_ERROR
                  ? ""
-                 : Format("{0} is shown to reach {1:F2} m above the ground, not {2:F2} m", name, shownTopHeight,
-                          recordedTopHeight);
+                 : Format("{0} is shown to reach {1:F2} m above the ground, not {2:F2} m", placemarkName,
+                          shownTopHeight, recordedTopHeight);
     }
     if (const auto* objectData = dynamic_cast<const ObjectPointDataViewModel*>(pointData))
       recordedTopHeight += static_cast<float>(std::max(objectData->BoundingBoxHeight.value_or(0), 0.0));
     if (std::abs(recordedTopHeight) < MIN_HEIGHT_ERROR || placemark.IsUnderground() == (recordedTopHeight < 0))
       return {};
-    return Format("{0} reaches {1:F2} m above the ground, but counts as {2}", name, recordedTopHeight,
+    return Format("{0} reaches {1:F2} m above the ground, but counts as {2}", placemarkName, recordedTopHeight,
                   placemark.IsUnderground() ? "underground" : "above the ground");
   }
 
@@ -148,7 +153,7 @@ class SceneComparison {
 
   // Checks the shown depth of a pipe or cable, which is the depth of its top. Returns a description of the error, or
   // an empty text.
-  std::string FindWrongDepth(const PlacemarkRef& placemark, const std::string& name) const {
+  std::string FindWrongDepth(const PlacemarkRef& placemark, const std::string& placemarkName) const {
     const auto* lineRenderer = placemark.Placemark().Get<AbstractLineRenderer>();
     if (!lineRenderer || !placemark.Placemark().IsActive() ||
         !PlacemarkLoader::HasAltitude(*placemark.PlacemarkViewModel))
@@ -162,13 +167,13 @@ class SceneComparison {
       const float shownTopHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
           lineRenderer->FindTopNear(_transform.WorldPositionOf(truePosition.Position), true), *placemark.PlacemarkRoot);
       if (std::abs(shownTopHeight - trueTopHeight) >= MIN_HEIGHT_ERROR)
-        return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, shownTopHeight,
-                      trueTopHeight);
+        return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", placemarkName,
+                      shownTopHeight, trueTopHeight);
     }
     return {};
   }
 
-  TruePosition TruePositionOf(const GeoCoordinate& point, bool isAltitudeAbsolute) const {
+  TruePosition ToTruePosition(const GeoCoordinate& point, bool isAltitudeAbsolute) const {
     const Vector3 position = ToStreetPosition(_walk, point, isAltitudeAbsolute);
     return {isAltitudeAbsolute ? position : AddShownGroundHeight(position), isAltitudeAbsolute};
   }
@@ -186,9 +191,9 @@ class SceneComparison {
 
   // Adds the errors of an object's labels. In the scene modes Projections and ProjectionsOnly, labels must be on the
   // ground, otherwise on their objects.
-  void AddLabelErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
-    const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
-    const bool areLabelsOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  void AddLabelErrors(const PlacemarkRef& placemark, std::vector<Misplacement>& misplacements) const {
+    const SceneMode sceneMode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
+    const bool areLabelsOnGround = sceneMode == SceneMode::Projections || sceneMode == SceneMode::ProjectionsOnly;
     for (const auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>()) {
       const Vector3 labelPosition = label->VisibleParts().Position(),
                     streetPosition = _transform.StreetPositionOf(labelPosition);
@@ -197,21 +202,22 @@ class SceneComparison {
           areLabelsOnGround
               ? streetPosition - AddShownGroundHeight(SkipY(streetPosition))
               : _transform.ToStreetVector(labelPosition - ExpectedLabelPosition(placemark, labelPosition));
-      errors.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), labelError,
-                        !areLabelsOnGround && placemark.IsAbsoluteElevation});
+      misplacements.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), labelError,
+                               !areLabelsOnGround && placemark.IsAbsoluteElevation});
     }
   }
 
   // Returns the right position for a label: on top of its object, as the object is drawn. The label of an area may be
   // anywhere inside the outline, so for areas this returns the label's own position.
   static Vector3 ExpectedLabelPosition(const PlacemarkRef& placemark, const Vector3& labelPosition) {
-    const SceneObject& object = placemark.Placemark();
-    const auto* vertexRenderer = object.Get<VertexRenderer>();
-    if (!vertexRenderer) return {object.Position().x, GetObjectBounds(object).Maximum.y, object.Position().z};
+    const SceneObject& placemarkObject = placemark.Placemark();
+    const auto* vertexRenderer = placemarkObject.Get<VertexRenderer>();
+    if (!vertexRenderer)
+      return {placemarkObject.Position().x, GetObjectBounds(placemarkObject).Maximum.y, placemarkObject.Position().z};
     if (placemark.PlacemarkViewModel->IsArea()) return labelPosition;
     std::vector<Vector3> linePoints;
-    for (const Vector3& vertex : vertexRenderer->Vertices()) linePoints.push_back(object.ToWorld(vertex));
-    const auto* tubeRenderer = object.Get<TubeRenderer>();
+    for (const Vector3& vertex : vertexRenderer->Vertices()) linePoints.push_back(placemarkObject.ToWorld(vertex));
+    const auto* tubeRenderer = placemarkObject.Get<TubeRenderer>();
     return NearestPointOn(linePoints, labelPosition) + UP * (tubeRenderer ? tubeRenderer->Radius : 0);
   }
 
@@ -222,37 +228,37 @@ class SceneComparison {
     return actualPlacemark == DescriptionOfDemoSite().ActualPlacemarks.end() ? nullptr : actualPlacemark->second.get();
   }
 
-  TruePosition TruePointOf(const PlacemarkRef& placemark, bool isOnGround) const {
+  TruePosition TruePositionOfPoint(const PlacemarkRef& placemark, bool isOnGround) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
     const GeoCoordinate geoPosition(record.Latitude, record.Longitude);
     if (const auto fixedHeight = isOnGround ? 0 : FixedHeight(record))
-      return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, *fixedHeight}, false);
+      return ToTruePosition({geoPosition.Latitude, geoPosition.Longitude, *fixedHeight}, false);
     const PlacemarkFullDataViewModel* actualPlacemark = ActualPlacemarkOf(record);
     if (actualPlacemark && GpsUtils::GetDistance(geoPosition, {actualPlacemark->Latitude, actualPlacemark->Longitude}) <
                                SAME_POSITION_METRES)
-      return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, actualPlacemark->Altitude.value_or(0)},
+      return ToTruePosition({geoPosition.Latitude, geoPosition.Longitude, actualPlacemark->Altitude.value_or(0)},
                             actualPlacemark->AltitudeMode == AltitudeMode::Absolute);
-    const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
-    const double altitude = record.GetAltitudeOrDefault(point ? point->Altitude : std::nullopt);
-    return TruePositionOf({geoPosition.Latitude, geoPosition.Longitude, altitude}, placemark.IsAbsoluteElevation);
+    const auto* pointGeometry = dynamic_cast<const PointGeometry*>(record.Geometry.get());
+    const double altitude = record.GetAltitudeOrDefault(pointGeometry ? pointGeometry->Altitude : std::nullopt);
+    return ToTruePosition({geoPosition.Latitude, geoPosition.Longitude, altitude}, placemark.IsAbsoluteElevation);
   }
 
   std::vector<TruePosition> TrueOutlineOf(const PlacemarkRef& placemark, bool isOnGround) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
     const PlacemarkFullDataViewModel* actualPlacemark = ActualPlacemarkOf(record);
     const bool isAltitudeAbsolute = actualPlacemark && actualPlacemark->AltitudeMode == AltitudeMode::Absolute;
-    std::vector<Vector3> actualPoints;
+    std::vector<Vector3> actualLinePoints;
     if (actualPlacemark)
       for (const PointGeometry& vertex : VerticesOf(*actualPlacemark))
-        actualPoints.push_back(ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)},
-                                                isAltitudeAbsolute));
+        actualLinePoints.push_back(ToStreetPosition(
+            _walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)}, isAltitudeAbsolute));
 
     const std::vector<PointGeometry> vertices = VerticesOf(record);
-    std::vector<TruePosition> positions;
+    std::vector<TruePosition> outlinePositions;
     for (std::size_t i = 1; i < vertices.size(); ++i) {
       const PointGeometry &from = vertices[i - 1], &to = vertices[i];
       const double segmentMetres = GpsUtils::GetDistance(from.Latitude, from.Longitude, to.Latitude, to.Longitude);
-      const int stepCount = std::max(1, static_cast<int>(std::ceil(segmentMetres / STEP_METRES)));
+      const int stepCount = std::max(1, static_cast<int>(std::ceil(segmentMetres / COMPARISON_STEP_METRES)));
       const double startAltitude = record.GetAltitudeOrDefault(from.Altitude),
                    endAltitude = record.GetAltitudeOrDefault(to.Altitude);
       for (int step = i == 1 ? 0 : 1; step <= stepCount; ++step) {
@@ -261,18 +267,18 @@ class SceneComparison {
                                         std::lerp(from.Longitude, to.Longitude, ratioAlongSegment),
                                         std::lerp(startAltitude, endAltitude, ratioAlongSegment));
         const Vector3 streetPosition = ToStreetPosition(_walk, {geoPosition.Latitude, geoPosition.Longitude, 0}, false);
-        const auto actualHeight = LineHeightAt(actualPoints, streetPosition);
+        const auto actualHeight = LineHeightAt(actualLinePoints, streetPosition);
         if (isOnGround)
-          positions.push_back({AddShownGroundHeight(streetPosition), false});
+          outlinePositions.push_back({AddShownGroundHeight(streetPosition), false});
         else if (actualHeight)
-          positions.push_back({isAltitudeAbsolute ? streetPosition + UP * *actualHeight
-                                                  : AddShownGroundHeight(streetPosition + UP * *actualHeight),
-                               isAltitudeAbsolute});
+          outlinePositions.push_back({isAltitudeAbsolute ? streetPosition + UP * *actualHeight
+                                                         : AddShownGroundHeight(streetPosition + UP * *actualHeight),
+                                      isAltitudeAbsolute});
         else
-          positions.push_back(TruePositionOf(geoPosition, placemark.IsAbsoluteElevation));
+          outlinePositions.push_back(ToTruePosition(geoPosition, placemark.IsAbsoluteElevation));
       }
     }
-    return positions;
+    return outlinePositions;
   }
 
   // Returns the line's height at the place where it passes above or below this position. std::nullopt if the line
@@ -319,19 +325,19 @@ float TrueSceneTransform::SceneHeadingError() const {
 float TrueSceneTransform::CompassLetterError() const {
   constexpr float QUARTER_TURN = 90, FULL_TURN = 360;
   float largestError = 0, expectedHeading = 0;
-  for (const SceneObject* letter : FindObject("/StaticObjects/WorldDirections")->Children()) {
-    const Vector3 letterDirection = ToStreetVector(letter->Child(0)->Position() - _cameraPosition);
-    const float error =
+  for (const SceneObject* compassLetter : FindObject("/StaticObjects/WorldDirections")->Children()) {
+    const Vector3 letterDirection = ToStreetVector(compassLetter->Child(0)->Position() - _cameraPosition);
+    const float headingError =
         std::remainder(glm::degrees(std::atan2(letterDirection.x, letterDirection.z)) - expectedHeading, FULL_TURN);
-    if (std::abs(error) > std::abs(largestError)) largestError = error;
+    if (std::abs(headingError) > std::abs(largestError)) largestError = headingError;
     expectedHeading += QUARTER_TURN;
   }
   return largestError;
 }
 
 std::string Misplacement::Text() const {
-  return Format("{0} stands {1:F2} m off: {2:F2} m east, {3:F2} m north, {4:F2} m up", Name, Metres(), Error.x, Error.z,
-                Error.y);
+  return Format("{0} stands {1:F2} m off: {2:F2} m east, {3:F2} m north, {4:F2} m up", Name, ErrorMetres(), Error.x,
+                Error.z, Error.y);
 }
 
 Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
@@ -343,38 +349,41 @@ Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewM
 
 std::vector<Misplacement> MeasureMisplacements(const SimulatedWalk& walk) {
   const SceneComparison sceneComparison(walk);
-  std::vector<Misplacement> errors;
+  std::vector<Misplacement> misplacements;
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-    sceneComparison.AddErrors(*placemark, errors);
-  return errors;
+    sceneComparison.AddPlacemarkErrors(*placemark, misplacements);
+  return misplacements;
 }
 
 std::string FindWrongObjectInfo(const SimulatedWalk& walk) {
   const SceneComparison sceneComparison(walk);
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-    if (const std::string errorText = sceneComparison.FindWrongInfo(*placemark); !errorText.empty()) return errorText;
+    if (const std::string errorText = sceneComparison.FindWrongPlacemarkInfo(*placemark); !errorText.empty())
+      return errorText;
   return {};
 }
 
 ScriptCommand ExpectTruth() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
-            const std::vector<Misplacement> errors = MeasureMisplacements(*phone.Walk);
-            if (errors.empty()) line.ThrowError("there is no object within 10 m of the user.");
-            const Misplacement& largestError = *std::ranges::max_element(errors, {}, &Misplacement::Metres);
-            if (largestError.Metres() > line.NumberArgument(0, "metres")) line.ThrowError(largestError.Text() + ".");
+            const std::vector<Misplacement> misplacements = MeasureMisplacements(*phone.Walk);
+            if (misplacements.empty()) line.ThrowError("there is no object within 10 m of the user.");
+            const Misplacement& largestError = *std::ranges::max_element(misplacements, {}, &Misplacement::ErrorMetres);
+            if (largestError.ErrorMetres() > line.NumberArgument(0, "metres"))
+              line.ThrowError(largestError.Text() + ".");
             WriteLog(LogKind::Info,
-                     Format("{0} positions compared with the truth. The largest error: ", errors.size()) +
+                     Format("{0} positions compared with the truth. The largest error: ", misplacements.size()) +
                          largestError.Text());
           }};
 }
 
 ScriptCommand ExpectDepth() {
   return {"expect-depth \"name\" METRES", [](SimulatedPhone&, const FileLine& line) {
-            const std::string& name = line.Text(0, "a name");
+            const std::string& expectedName = line.Text(0, "a name");
             const Ref<SceneObject> cursorObject = SingletonOf<ICursorState>().HitObject();
             const PlacemarkController* placemark = cursorObject ? PlacemarkOf(cursorObject.Get()) : nullptr;
-            const std::string title = placemark ? placemark->PlacemarkViewModel->ValidateHeaderText() : "nothing";
-            if (title != name) line.ThrowError("the cursor is on " + title + ".");
+            const std::string titleAtCursor =
+                placemark ? placemark->PlacemarkViewModel->ValidateHeaderText() : "nothing";
+            if (titleAtCursor != expectedName) line.ThrowError("the cursor is on " + titleAtCursor + ".");
             const auto infoControllers = FindComponents<PlacemarkInfoController>();
             if (infoControllers.empty() || infoControllers.front()->DepthValue->Text().empty())
               line.ThrowError("no depth is shown.");
@@ -385,8 +394,8 @@ ScriptCommand ExpectDepth() {
                 ParseDouble(depthText.substr(0, depthText.find('m'))).value_or(NAN) * (isBelowGround ? 1 : -1);
             constexpr double TOLERANCE = 0.1 + 1e-6;
             if (!(std::abs(depthMetres - line.NumberArgument(1, "metres")) <= TOLERANCE))
-              line.ThrowError("the display shows about " + name + ": " + infoControllers.front()->DepthLabel->Text() +
-                              " " + depthText + ".");
+              line.ThrowError("the display shows about " + expectedName + ": " +
+                              infoControllers.front()->DepthLabel->Text() + " " + depthText + ".");
           }};
 }
 

@@ -36,7 +36,7 @@ struct Misplacement {
   Vector3 Error{0};               // metres from the right position: east, up, north
   bool IsAboveEllipsoid = false;  // true if the right height is above the ellipsoid, false if it is above the ground
 
-  float Metres() const { return glm::length(Error); }
+  float ErrorMetres() const { return glm::length(Error); }
   std::string Text() const;
 };
 

@@ -45,39 +45,40 @@ class Mp4File : public IMp4File {
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_H264);
     if (!codec) codec = avcodec_find_encoder(AV_CODEC_ID_MPEG4);
     if (!codec) throw std::runtime_error("The video cannot be recorded: there is no encoder.");
-    _video.Codec.reset(avcodec_alloc_context3(codec));
-    _video.Codec->width = width;
-    _video.Codec->height = height;
-    _video.Codec->pix_fmt = AV_PIX_FMT_YUV420P;
-    _video.Codec->time_base = {1, 1000};
-    _video.Codec->framerate = {format.FramesPerSecond, 1};
-    _video.Codec->bit_rate =
+    _videoTrack.Codec.reset(avcodec_alloc_context3(codec));
+    _videoTrack.Codec->width = width;
+    _videoTrack.Codec->height = height;
+    _videoTrack.Codec->pix_fmt = AV_PIX_FMT_YUV420P;
+    _videoTrack.Codec->time_base = {1, 1000};
+    _videoTrack.Codec->framerate = {format.FramesPerSecond, 1};
+    _videoTrack.Codec->bit_rate =
         format.BitsPerSecond > 0 ? format.BitsPerSecond : static_cast<std::int64_t>(width) * height * 4;
     if (_secondsBetweenKeyFrames > 0)
-      _video.Codec->gop_size = static_cast<int>(_secondsBetweenKeyFrames * format.FramesPerSecond);
-    av_opt_set(_video.Codec->priv_data, "preset", "veryfast", 0);
-    av_opt_set(_video.Codec->priv_data, "tune", "zerolatency", 0);  // without delayed frames, which would need 300 MB
-    OpenEncoder(_video);
+      _videoTrack.Codec->gop_size = static_cast<int>(_secondsBetweenKeyFrames * format.FramesPerSecond);
+    av_opt_set(_videoTrack.Codec->priv_data, "preset", "veryfast", 0);
+    // Encodes each frame without delay, because delayed frames would need 300 MB.
+    av_opt_set(_videoTrack.Codec->priv_data, "tune", "zerolatency", 0);
+    OpenEncoder(_videoTrack);
     _videoFrame.reset(av_frame_alloc());
     _videoFrame->format = AV_PIX_FMT_YUV420P;
     _videoFrame->width = width;
     _videoFrame->height = height;
     ThrowIfFailed(av_frame_get_buffer(_videoFrame.get(), 0), "preparing a frame");
-    if (format.SamplesPerSecond > 0) OpenSound(format.SamplesPerSecond, format.Channels);
+    if (format.SamplesPerSecond > 0) OpenSoundEncoder(format.SamplesPerSecond, format.Channels);
     ThrowIfFailed(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
     ThrowIfFailed(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
 
   void AddFrame(const FrameView& frame, double seconds) override {
-    _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA,
-                                       _videoFrame->width, _videoFrame->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
-                                       nullptr, nullptr, nullptr));
+    _frameScaler.reset(sws_getCachedContext(_frameScaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA,
+                                            _videoFrame->width, _videoFrame->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
+                                            nullptr, nullptr, nullptr));
     ThrowIfFailed(av_frame_make_writable(_videoFrame.get()), "preparing a frame");
     // The first row of frame.Rgba is the bottom of the image. So the scaler starts at the last row and goes backwards.
     const int rowBytes = frame.Width * 4;
     const std::uint8_t* topRow[]{frame.Rgba.data() + static_cast<std::ptrdiff_t>(rowBytes) * (frame.Height - 1)};
     const int stride[]{-rowBytes};
-    sws_scale(_scaler.get(), topRow, stride, 0, frame.Height, _videoFrame->data, _videoFrame->linesize);
+    sws_scale(_frameScaler.get(), topRow, stride, 0, frame.Height, _videoFrame->data, _videoFrame->linesize);
     _videoFrame->pts = std::max(_lastFrameMilliseconds + 1, static_cast<std::int64_t>(seconds * 1000));
     _lastFrameMilliseconds = _videoFrame->pts;
     // Requests key frames by time, because the encoder places them by the number of frames: if the phone draws few
@@ -85,24 +86,25 @@ class Mp4File : public IMp4File {
     const bool isKeyFrame = _secondsBetweenKeyFrames > 0 && seconds >= _nextKeyFrameAt;
     _videoFrame->pict_type = isKeyFrame ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     if (isKeyFrame) _nextKeyFrameAt = seconds + _secondsBetweenKeyFrames;
-    Encode(_video, _videoFrame.get());
+    Encode(_videoTrack, _videoFrame.get());
   }
 
   void AddSamples(const std::vector<float>& samples, double seconds) override {
-    if (!_sound.Codec) return;
-    if (_soundPosition < 0) _soundPosition = static_cast<std::int64_t>(seconds * _sound.Codec->sample_rate);
+    if (!_soundTrack.Codec) return;
+    if (_soundSamplePosition < 0)
+      _soundSamplePosition = static_cast<std::int64_t>(seconds * _soundTrack.Codec->sample_rate);
     _pendingSamples.insert(_pendingSamples.end(), samples.begin(), samples.end());
     const std::size_t channelCount = ChannelCount();
-    const auto samplesPerBlock = static_cast<std::size_t>(_sound.Codec->frame_size);
-    while (_pendingSamples.size() >= samplesPerBlock * channelCount) WriteSound(samplesPerBlock, channelCount);
+    const auto samplesPerBlock = static_cast<std::size_t>(_soundTrack.Codec->frame_size);
+    while (_pendingSamples.size() >= samplesPerBlock * channelCount) EncodeSoundBlock(samplesPerBlock, channelCount);
   }
 
   void Close() override {
-    Encode(_video, nullptr);
-    if (_sound.Codec) {
+    Encode(_videoTrack, nullptr);
+    if (_soundTrack.Codec) {
       const std::size_t channelCount = ChannelCount();
-      if (_pendingSamples.size() >= channelCount) WriteSound(_pendingSamples.size() / channelCount, channelCount);
-      Encode(_sound, nullptr);
+      if (_pendingSamples.size() >= channelCount) EncodeSoundBlock(_pendingSamples.size() / channelCount, channelCount);
+      Encode(_soundTrack, nullptr);
     }
     ThrowIfFailed(av_write_trailer(_container.get()), "finishing the file");
     ThrowIfFailed(avio_closep(&_container->pb), "finishing the file");
@@ -114,7 +116,7 @@ class Mp4File : public IMp4File {
     AVStream* Stream = nullptr;
   };
 
-  std::size_t ChannelCount() const { return static_cast<std::size_t>(_sound.Codec->ch_layout.nb_channels); }
+  std::size_t ChannelCount() const { return static_cast<std::size_t>(_soundTrack.Codec->ch_layout.nb_channels); }
 
   void OpenEncoder(Track& track) {
     if (_container->oformat->flags & AVFMT_GLOBALHEADER) track.Codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
@@ -124,31 +126,31 @@ class Mp4File : public IMp4File {
     ThrowIfFailed(avcodec_parameters_from_context(track.Stream->codecpar, track.Codec.get()), "starting the encoder");
   }
 
-  void OpenSound(int samplesPerSecond, int channelCount) {
+  void OpenSoundEncoder(int samplesPerSecond, int channelCount) {
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_AAC);
     if (!codec) throw std::runtime_error("The video cannot be recorded: there is no encoder for sound.");
-    _sound.Codec.reset(avcodec_alloc_context3(codec));
-    _sound.Codec->sample_rate = samplesPerSecond;
-    _sound.Codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
-    av_channel_layout_default(&_sound.Codec->ch_layout, channelCount);
-    _sound.Codec->time_base = {1, samplesPerSecond};
-    OpenEncoder(_sound);
+    _soundTrack.Codec.reset(avcodec_alloc_context3(codec));
+    _soundTrack.Codec->sample_rate = samplesPerSecond;
+    _soundTrack.Codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
+    av_channel_layout_default(&_soundTrack.Codec->ch_layout, channelCount);
+    _soundTrack.Codec->time_base = {1, samplesPerSecond};
+    OpenEncoder(_soundTrack);
   }
 
-  void WriteSound(std::size_t samplesPerBlock, std::size_t channelCount) {
+  void EncodeSoundBlock(std::size_t samplesPerBlock, std::size_t channelCount) {
     Owned<AVFrame> frame(av_frame_alloc());
     frame->format = AV_SAMPLE_FMT_FLTP;
     frame->nb_samples = static_cast<int>(samplesPerBlock);
-    frame->sample_rate = _sound.Codec->sample_rate;
-    av_channel_layout_copy(&frame->ch_layout, &_sound.Codec->ch_layout);
+    frame->sample_rate = _soundTrack.Codec->sample_rate;
+    av_channel_layout_copy(&frame->ch_layout, &_soundTrack.Codec->ch_layout);
     ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "preparing sound");
     for (std::size_t c = 0; c < channelCount; ++c)
       for (std::size_t i = 0; i < samplesPerBlock; ++i)
         reinterpret_cast<float*>(frame->data[c])[i] = _pendingSamples[i * channelCount + c];
     _pendingSamples.erase(_pendingSamples.begin(),
                           _pendingSamples.begin() + static_cast<std::ptrdiff_t>(samplesPerBlock * channelCount));
-    frame->pts = std::exchange(_soundPosition, _soundPosition + static_cast<std::int64_t>(samplesPerBlock));
-    Encode(_sound, frame.get());
+    frame->pts = std::exchange(_soundSamplePosition, _soundSamplePosition + static_cast<std::int64_t>(samplesPerBlock));
+    Encode(_soundTrack, frame.get());
   }
 
   void Encode(Track& track, const AVFrame* frame) {
@@ -162,11 +164,11 @@ class Mp4File : public IMp4File {
   }
 
   Owned<AVFormatContext> _container;
-  Track _video, _sound;
+  Track _videoTrack, _soundTrack;
   Owned<AVFrame> _videoFrame;
-  Owned<SwsContext> _scaler;
+  Owned<SwsContext> _frameScaler;
   std::vector<float> _pendingSamples;
-  std::int64_t _soundPosition = -1;  // in samples of one channel. Negative before the first sound
+  std::int64_t _soundSamplePosition = -1;  // in samples of one channel. Negative before the first sound
   std::int64_t _lastFrameMilliseconds = -1;
   const double _secondsBetweenKeyFrames;
   double _nextKeyFrameAt = 0;

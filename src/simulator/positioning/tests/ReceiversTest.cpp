@@ -25,17 +25,17 @@
 namespace plom {
 namespace {
 
-struct NoNotifications : Component, INotificationManager {
+struct SilentNotificationManager : Component, INotificationManager {
   void ShowNotification(NotificationType, const std::string&) override {}
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
 };
-struct NoOptions : IApplicationOptionsStore {
+struct EmptyOptionsStore : IApplicationOptionsStore {
   void Save(const ApplicationOptionsDto&) override {}
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
-struct NoUndulation : IGeoidUndulationDetector {
+struct ZeroUndulationDetector : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldZero(); }
   static RoutineOf<double> YieldZero() { co_yield 0.0; }
 };
@@ -54,12 +54,13 @@ class ReceiversTest : public ::testing::Test {
     gnssObject->Add<ExecutionContext>();
     TimeProvider = &gnssObject->Add<NtpProvider>();
     Manager = &gnssObject->Add<GnssManager>();
-    const auto factory = std::make_shared<MainGnssProviderFactory>(
-        std::make_shared<NoUndulation>(), &DeepLinkReceived,
-        std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &*TimeProvider,
+    const auto providerFactory = std::make_shared<MainGnssProviderFactory>(
+        std::make_shared<ZeroUndulationDetector>(), &DeepLinkReceived,
+        std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &*TimeProvider,
         std::make_shared<GnssBridgeMessagesDispatcher>());
-    Manager->Init(&gnssObject->Add<NoNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-                  factory, std::make_shared<SpareGnssProviderFactory>());
+    Manager->Init(&gnssObject->Add<SilentNotificationManager>(),
+                  std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(), providerFactory,
+                  std::make_shared<SpareGnssProviderFactory>());
   }
   ~ReceiversTest() override { SetCurrentPositioning({}); }
 
@@ -184,9 +185,10 @@ TEST_F(ReceiversTest, ReadsNewestFixesAtLowFrameRate) {
 // For an hour, the receiver is interrupted every 170 s, for 10 to 70 s. In some interruptions, it is also off.
 TEST_F(ReceiversTest, ReconnectsAfterEveryInterruption) {
   std::string scenario = ALL_RECEIVERS;
-  for (int startSecond = 100; startSecond < 3500; startSecond += 170)
-    scenario += "silence gnss " + std::to_string(startSecond) + " " +
-                std::to_string(startSecond + 10 + startSecond % 60) + (startSecond % 3 ? " off\n" : "\n");
+  for (int interruptionStart = 100; interruptionStart < 3500; interruptionStart += 170)
+    scenario += "silence gnss " + std::to_string(interruptionStart) + " " +
+                std::to_string(interruptionStart + 10 + interruptionStart % 60) +
+                (interruptionStart % 3 ? " off\n" : "\n");
   StartPhone(scenario);
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   int connectionCount = 0;
@@ -247,9 +249,9 @@ TEST_F(ReceiversTest, RetriesUntilLocationPermissionIsGranted) {
 }
 
 TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
-  AppSettings& settings = AppSettings::Instance();
-  settings.NetworkTimeHost = "127.0.0.1";
-  settings.NetworkTimePort = TimeServer.Port();
+  AppSettings& appSettings = AppSettings::Instance();
+  appSettings.NetworkTimeHost = "127.0.0.1";
+  appSettings.NetworkTimePort = TimeServer.Port();
   TimeServer.SetSecondsAhead(0.1);
   StartPhone("");
   const auto networkSecondsAhead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), TimeProvider->GetNetworkTime()); };
@@ -290,10 +292,10 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   TimeServer.SetSynchronised(false);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 1; }, 20));
   EXPECT_EQ(Rig.LogCount("next delay 60 seconds"), 1);
-  settings.NetworkTimeHost = "no-such-host.invalid";
+  appSettings.NetworkTimeHost = "no-such-host.invalid";
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 2; }, 70));
   EXPECT_NEAR(networkSecondsAhead(), 3.05, 1e-9);
-  settings.NetworkTimeHost = "127.0.0.1";
+  appSettings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
   TimeServer.SetSecondsAhead(-93784.5);
   EXPECT_TRUE(waitForOffsetCount(8));
@@ -367,13 +369,13 @@ TEST_F(ReceiversTest, ReportsLineOfScenarioError) {
            {"gnss \"A\" fine", "a.scenario:1: expected metres of noise, a number, not \"fine\"."},
            {"location -1", "a.scenario:1: noise and delay cannot be negative, and the rate must be above 0."},
            {"gnss \"A\" 1\nsilence gnss 9 3", "a.scenario:2: expected the end after the start."}}) {
-    std::string message;
+    std::string errorMessage;
     try {
       StartPhone(scenario);
     } catch (const FileLineError& problem) {
-      message = std::filesystem::path(problem.what()).filename();
+      errorMessage = std::filesystem::path(problem.what()).filename();
     }
-    EXPECT_EQ(message, expectedMessage);
+    EXPECT_EQ(errorMessage, expectedMessage);
   }
 }
 
