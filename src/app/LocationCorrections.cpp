@@ -65,7 +65,7 @@ void LocationCorrections::OnFirstFrame() {
   _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &trackingWatch] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
-    // If tracking is lost, goes on waiting for a fix, because this one has moved the camera instead of the scene.
+    // If tracking is lost, waits for another fix, because this fix has moved the camera instead of the scene.
     if (trackingWatch.IsTrackingLost()) return;
     CancelTimer(RECEIVER_TIMER);
     trackingWatch.IsWaitingForFix = false;

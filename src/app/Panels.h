@@ -16,7 +16,7 @@ class Panels : public MainScenePart {
 
   InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts add their bubbles to it
 
-  void ShowSceneScreenInfoPanel();
+  void ShowSceneScreenInfoPanel();  // shows the buttons and displays over the scene
   void HideSceneScreenInfoPanel();
   void ShowMenuButton() { _sceneHud->ShowMenuButton(); }
   void InitialezeSceneHudAccuracyBubble();

@@ -12,8 +12,8 @@ class Pit : public MainScenePart {
 
   void CreatePitView();
   void DestroyPitView();
-  void SetCorrectSceneModeForPitView();
-  void ReturnSceneModeToConfigured();
+  void SetCorrectSceneModeForPitView();  // selects SceneMode::SmartProjections
+  void ReturnSceneModeToConfigured();    // restores _sceneModeBeforePit
   void CreatePitViewConfigurationMenu();
   void DestroyPitViewConfigurationMenu();
   void CreatePitViewMovementScreen();
@@ -24,7 +24,7 @@ class Pit : public MainScenePart {
 
  private:
   void SetPitViewType(PitViewType pitViewType);
-  void CorrectPitViewHeightByVDrift();
+  void CorrectPitViewHeightByVDrift();  // moves the pit to the height of the ground
   class InfoBubbleController& InfoBubble() const;
 
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;

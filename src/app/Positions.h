@@ -25,8 +25,8 @@ class Positions : public MainScenePart {
   PositionAccuracyManager& Accuracy() const { return *_positionAccuracyManager; }
   void ResumeAccuracyDetection();
   void PauseAccuracyDetection();
-  void StopGnssPositionUpdateInStreetViewMode();
-  void StartGnssPositionUpdateInStreetViewMode();
+  void StopGnssPositionUpdateInStreetViewMode();   // stops rating the accuracy
+  void StartGnssPositionUpdateInStreetViewMode();  // resumes rating the accuracy
 
  private:
   bool IsAccuracyRatingNeeded() const;

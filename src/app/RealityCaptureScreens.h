@@ -17,9 +17,9 @@ class RealityCaptureScreens : public MainScenePart {
 
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
-  void SetRealityCaptureConfig();
-  void InterruptUploads();     // stops all uploads until the next UpdateVideosHistory()
-  void UpdateVideosHistory();  // loads the recordings of the active team, and continues their uploads
+  void SetRealityCaptureConfig();  // selects scans or videos
+  void InterruptUploads();         // stops all uploads until the next UpdateVideosHistory()
+  void UpdateVideosHistory();      // loads the recordings of the active team, and continues their uploads
 
  private:
   void HideRealityCaptureAndShowMainMenuIfNeed();

@@ -48,7 +48,7 @@ class SceneNotices : public MainScenePart {
   PersistentWarning _sceneWarning, _phoneWarning;
   bool _isLocationServiceOff = false;
   bool _needsCalibration = false;              // the scene may be misplaced, and "Adjust" cannot correct it
-  bool _couldLocateByGnss = false;             // CanLocateByGnss() at the last update; false if the scene was right
+  bool _couldLocateByGnss = false;             // at the last update: MaySceneBeMisplaced() && CanLocateByGnss()
   std::optional<float> _previousHeightOnPole;  // metres; the phone's height in the options at the last check
   double _heightOnPoleChangedAt = 0;           // monotonic seconds
   bool _isPoleHeightWrong = false;

@@ -17,7 +17,7 @@ class SignIn : public MainScenePart {
   void OnPause(bool isPaused) override;
 
   void StartAuthorization();
-  void StopAuthorization();
+  void StopAuthorization();  // cancels the sign-in, and closes its screens
   void AddNewCompany();
   void StopAddingNewCompany();
   void AlreadySignedOut();  // only shows a message

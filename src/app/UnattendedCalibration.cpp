@@ -28,7 +28,8 @@ Routine UnattendedCalibration::WaitForGround() {
   while (measureCameraHeight() == 0 && CurrentClock().MonotonicSeconds() < stopWaitingAt) co_yield NextFrame{};
 }
 
-// The first request switches the compass on. The second one returns the heading, which needs the location service.
+// Yields the compass heading. The first request only switches the compass on. The second one needs the location
+// service.
 RoutineOf<float> UnattendedCalibration::ReadCompassHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();

@@ -10,9 +10,9 @@ namespace {
 
 constexpr std::size_t HEADER_SIZE = 12, CHUNK_HEADER_SIZE = 8;
 constexpr std::uint32_t GLTF_MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
-// For each byte of its file, a model may have one vertex, or MAX_COMPRESSION_RATIO vertices and decompressed bytes if
-// the file is compressed. Small files have the higher limits MIN_VERTEX_LIMIT and MIN_BYTE_LIMIT, because they can have
-// many copies of a shape, for example in different colours.
+// A model may have one vertex for each byte of its file. If the file is compressed, it may have MAX_COMPRESSION_RATIO
+// vertices and decompressed bytes for each byte. Small files may always have MIN_VERTEX_LIMIT vertices and
+// MIN_BYTE_LIMIT bytes, because they can have many copies of a shape, for example in different colours.
 constexpr std::size_t MAX_COMPRESSION_RATIO = 16, MIN_VERTEX_LIMIT = 1'000'000, MIN_BYTE_LIMIT = 16 * MIN_VERTEX_LIMIT;
 
 [[noreturn]] void ThrowUnreadable(const std::string& reason) {

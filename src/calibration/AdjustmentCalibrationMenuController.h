@@ -60,7 +60,7 @@ class AdjustmentCalibrationMenuController : public Component {
  private:
   void HeightSliderValueChanged(float newHeight);
   void DirectionSliderValueChanged(float newRotation);
-  void PositionAdjusted(const Vector3& delta);
+  void PositionAdjusted(const Vector3& delta);  // called after a drag; metres to the right (x) and ahead (z)
   void UpdateVerticalDrift();
   void ShowRotation(float degrees);
 

@@ -311,7 +311,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).PlaceAtAnchor({1, 1}, Vector2(INDICATOR_HEIGHT)).SetPivot(Vector2(0.5f));
-  // puts the compass below the button "Skip", or beside it in landscape
+  // Puts the compass below the button "Skip", or beside it in landscape.
   ArrangeForDisplayOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
     transform.SetAnchoredPosition(
         isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_TARGET_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_TARGET_SIZE)

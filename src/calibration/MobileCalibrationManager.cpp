@@ -65,7 +65,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   Controller->MapTouchArea->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
     const bool isZooming = Controller->MapTouchArea->Get<TransformGesture>()->Pointers().size() > 1;
-    // only a drag with one finger in the position step chooses a position
+    // Only a drag with one finger in the position step chooses a position.
     if (!_fsm.IsInState(State::MapPositionCalibration) || isZooming) return;
     _isUserPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
@@ -230,7 +230,7 @@ void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
       CanLocatePhone(fix) &&
       distanceFromMapCentre > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
   if (!isFixFarAway && (_isUserPositionKnown || _isPositionBetterThanFix)) return;
-  // reads the compass for each fix, because the compass may need some seconds to start
+  // Reads the compass for each fix, because the compass may need some seconds to start.
   const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   ShowPositionOnMap(phonePosition, compassHeading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
@@ -367,7 +367,7 @@ void MobileCalibrationManager::UpdateReceiverNotice() {
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // a reliable scene needs no new calibration, so this only closes the screen
+  // A reliable scene needs no new calibration, so this only closes the screen.
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},

@@ -24,9 +24,9 @@ struct FieldTypeComparer {
   // corrected.
   static std::string ToStoredFormat(std::string value, FieldType type);
 
-  // The next two functions expect a value in the format of ToStoredFormat(). IsRangeValueValid() expects dates as
-  // milliseconds since 1970, and accepts neither the minimum nor the maximum itself.
+  // True if the value is valid for the type: a number in the format of ToStoredFormat(), or a date in ISO 8601.
   static bool IsInputfieldValueValid(const std::string& value, FieldType type);
+  // True if min < value < max. Numbers have the format of ToStoredFormat(), dates are milliseconds since 1970.
   static bool IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                 FieldType type);
 };

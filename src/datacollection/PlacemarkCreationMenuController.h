@@ -85,7 +85,7 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _geometryController;
   Ref<TemplatePointer> _placementPointer;
   Ref<SceneObject> _arrowToPointer;
-  bool _hasUnreviewedValues = false;  // the form has values of the last object, and the user has not opened it yet
+  bool _hasUnreviewedValues = false;  // the form has values of the last object that the user has not seen yet
   std::shared_ptr<void> _reliefVisibilityToken;  // the scene shows its relief until this is destroyed
 };
 

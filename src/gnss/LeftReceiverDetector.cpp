@@ -13,7 +13,7 @@ struct Movement {
                                       to.PhonePose.Position.z - from.PhonePose.Position.z)),
         MetresMovedByReceiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
         MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
-  // Minimum distance between phone and receiver, if both were together at the start.
+  // Returns how far apart phone and receiver must be at least after this movement, if they were together before it.
   double MinDistanceApart() const { return std::abs(MetresMovedByPhone - MetresMovedByReceiver); }
   double MetresMovedByPhone, MetresMovedByReceiver, MaxError;  // metres
 };

@@ -52,7 +52,7 @@ class NtpProvider : public Component, public INtpProvider {
   std::deque<Duration> _serverOffsets;  // the server's time minus the steady clock, in the last ten accepted responses
   Milliseconds _averageTimeShift{0};
   std::optional<Duration> _rejectedOffset;         // of the last response, if its offset was not accepted
-  bool _isAverageShiftUncertain = false;           // true after the clock has changed in a pause
+  bool _isAverageShiftUncertain = false;           // true after a change of the clock while the application was paused
   std::deque<std::pair<double, double>> _fixAges;  // of the last minute: monotonic time of arrival, age in seconds
   Milliseconds _timeShiftFromFixes{0};             // correction by fixes, while no response is reliable
 };

@@ -508,8 +508,8 @@ Routine MapManager::RequestStreetPicture(GeoCoordinate place) {
   const ImageMetadataViewModel streetPicture = metadataRequest.Result();
   if (streetPicture.Status == StatusCodeViewModel::OK) {
     _additionalDataLoader->Hide();  // prevents further taps, which would request other pictures
-    // Reports the position at which the picture was taken, which may be some metres from the tap. Pipes are drawn over
-    // the picture, and must be seen from the same position.
+    // Reports the position at which the picture was taken, because pipes are drawn over the picture and must be seen
+    // from the same position. This position may be some metres from the tap.
     OnStreetViewRequested.Invoke({streetPicture.Location.Latitude, streetPicture.Location.Longitude});
     co_return;
   }

@@ -58,7 +58,8 @@ PlacemarkPtr SelectedLine() {
                                                                               : nullptr;
 }
 
-// Returns for each placemark its lines inside the tile, or none if its shape is unreadable. Runs on a worker thread.
+// Returns for each placemark the parts of its line that are inside the tile. Returns no parts for points and areas, or
+// if the line is unreadable. Runs on a worker thread.
 std::vector<std::vector<MapLine>> ClipLinesToTile(const std::vector<PlacemarkPtr>& placemarks, const TileId& tile,
                                                   const IMapPositionController& map) {
   std::vector<std::vector<MapLine>> linesByPlacemark(placemarks.size());

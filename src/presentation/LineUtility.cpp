@@ -42,8 +42,8 @@ std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
   std::vector<LineNode> nodes{node};
-  // Changes where the line turns back. Otherwise, the left and the right edge would swap sides there, and the strip
-  // would be twisted.
+  // The sign changes where the line turns back. Otherwise, the left and the right edge would swap sides there, and the
+  // strip would be twisted.
   float directionSign = 1;
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];

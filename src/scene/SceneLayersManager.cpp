@@ -66,8 +66,8 @@ bool HasLayer(const CompanyViewModel& company, const Guid& id) {
   return std::ranges::find(company.Layers, id, &SceneLayerViewModel::Id) != company.Layers.end();
 }
 
-// Updates the options after the company's layers have changed. Adds new layers in their default state, and removes
-// layers that the company no longer has.
+// Updates the team's choice of layers after the company's layers have changed. Adds new layers in their default state,
+// and removes layers that the company no longer has.
 void ApplyLayerChanges(SceneLayersOptions& options, const CompanyViewModel& previousCompany,
                        const CompanyViewModel& currentCompany) {
   const SceneLayersOptions defaultOptions = DefaultLayerOptionsOf(currentCompany);

@@ -23,7 +23,7 @@ class SceneLayersManager : public Component, public ISceneLayersManager {
  private:
   struct TeamLayerChoice {
     SceneLayersOptions Options;
-    CompanyPtr Company;  // as it was when the options were last updated
+    CompanyPtr Company;  // as it was when Options was last updated
   };
   TeamLayerChoice& ActiveTeamLayerChoice() const;  // updates the choice first if the company's layers have changed
   void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousActiveLayers);

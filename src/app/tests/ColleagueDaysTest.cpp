@@ -218,8 +218,8 @@ class ColleagueDayTest : public CaptureRig {
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  // Stores a value that the user has sent. If the server may not have saved the previous value yet, the previous value
-  // may still replace the new one.
+  // Stores a value that the user has sent. ReplacesEarlierValues is false if the value or an earlier one may be
+  // unsaved: the server may then save the earlier value last.
   void AddSentValue(Record& record, const char* valueName, const std::string& value, bool isChangeSaved) {
     std::vector<SentValue>& values = record.SentValues[valueName];
     values.push_back({value, isChangeSaved && values.back().ReplacesEarlierValues});

@@ -318,7 +318,7 @@ TEST_F(MainSceneTest, LeavingSceneClosesLayersMenu) {
   }
 }
 
-// The mode of the stub decides which of the two positions it sends.
+// In one mode, the stub sends the company's default position, in the other mode the user's position.
 TEST_F(MainSceneTest, ReceiverStubSendsCompanyOrUserPosition) {
   Start(SignInLink("demo"));
   ASSERT_TRUE(WaitForPlacemarks());
@@ -878,7 +878,7 @@ TEST_F(MainSceneTest, AppliesSceneOptionsAlsoAfterRestart) {
     const bool hadAntennaOffset = hasAntennaOffset();
     options.GnssMode = gnssMode;
     MainScene->Options()->UpdateOptions(options);
-    EXPECT_EQ(hasAntennaOffset(), hadAntennaOffset);  // the old source of positions is still in use
+    EXPECT_EQ(hasAntennaOffset(), hadAntennaOffset);  // unchanged until the new receiver is connected
     EXPECT_TRUE(gnssMode == GnssMode::Internal ? Rig->RunUntil(isPhoneReceiverConnected)
                                                : Rig->RunUntil(isExternalReceiverConnected));
     EXPECT_EQ(hasAntennaOffset(), gnssMode != GnssMode::Internal);
@@ -896,7 +896,7 @@ TEST_F(MainSceneTest, AppliesSceneOptionsAlsoAfterRestart) {
     Rig->RunFrames(3);  // until the fixed-height mode has started
     const float phoneHeightBefore = measurePhoneHeightAt(0);
     EXPECT_GT(phoneHeightBefore, 1);
-    EXPECT_NEAR(measurePhoneHeightAt(40), phoneHeightBefore, 1e-3f);  // the street is 24 cm higher there
+    EXPECT_NEAR(measurePhoneHeightAt(40), phoneHeightBefore, 1e-3f);  // although the street at 40 m is 24 cm higher
   };
   expectFixedHeight();
   Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});

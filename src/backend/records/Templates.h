@@ -57,8 +57,8 @@ PLOM_DESCRIBE(NewPosition, Lat, Long, AltOrNull)
 
 struct PositionMetaInfo {
   std::optional<NewPosition> GnssCoordinateOrNull;  // absent if the position does not come from GNSS
-  double PoleHeight = 0;                            // metres
-  bool ManualCorrection = false;
+  double PoleHeight = 0;                            // metres from the ground up to the antenna
+  bool ManualCorrection = false;                    // true if the user has moved the object away from the fix
 };
 PLOM_DESCRIBE(PositionMetaInfo, GnssCoordinateOrNull, PoleHeight, ManualCorrection)
 

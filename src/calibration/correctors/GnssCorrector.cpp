@@ -53,7 +53,7 @@ bool GnssCorrector::TryAcceptFix(const GnssData& fix, const GeoCoordinate& userL
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // ignores the estimate, as the receiver may be more accurate
   if (accuracy && _lastAcceptedFix && _lastAcceptedFix->StableTrackingSince == stableTrackingSince &&
       !_trackingWatch->IsTrackingLost() && !_phoneLocator->IsReceiverLeftBehind()) {
-    // how far the scene has been moved since the last accepted fix
+    // How far the scene has been moved since the last accepted fix.
     const double sceneShift = sceneErrorAt(_lastAcceptedFix->UserLocation, _lastAcceptedFix->CameraPosition);
     const double sceneAccuracy = _lastAcceptedFix->Accuracy + sceneShift +
                                  DRIFT_PER_METRE * glm::distance(cameraPosition, _lastAcceptedFix->CameraPosition);

@@ -11,8 +11,8 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  // Raised when a correction is due, even if the fix changes nothing. Not raised if the user is too far away to move
-  // the scene, unless tracking is lost.
+  // Raised when a correction is due, even if the fix changes nothing. While tracking works, not raised if the user is
+  // too far away to move the scene.
   Event<> PositionMeasured;
   Event<> BeforeStartCorrection;
   Event<> PositionCorrected;                                          // also raised if the scene must be reloaded

@@ -9,7 +9,7 @@ constexpr const char* SITE_AND_START_LINES = "site 51.5007 -0.1246 46\nwalk 0 0 
 // At the first calibration, the scene's rotation before the walk has no effect.
 TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
-  // noise of the receiver in metres, and delay of its fixes in seconds
+  // Noise of the receiver in metres, and delay of its fixes in seconds.
   const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};
   for (const auto& [receiverNoise, fixDelay] : cases) {
     SCOPED_TRACE(Format("{0} m, {1} s", receiverNoise, fixDelay));

@@ -206,8 +206,8 @@ void TagEditingController::CloseWithoutSending() {
   Close(_isTagDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _savedTag);
 }
 
-// OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
-// the panels would cover the tag's card.
+// Closes the screen, then shows the tag's card. Raises OnCloseRequested first, because it shows the panels of the
+// scene, which would otherwise cover the card.
 void TagEditingController::Close(const TagPtr& tagToShow) {
   OnDestroyed();
   OnCloseRequested.Invoke();

@@ -348,7 +348,7 @@ bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clippedPolyg
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
     : _southWest(southWest), _northEast(northEast) {
   const auto formatDegrees = [](double degrees) {
-    // Formats the number like ToText(), which returns "0,DEGREES,0": cuts off the zeros and commas.
+    // Formats the number in the same way as a coordinate: cuts it out of the coordinate's text "0,DEGREES,0".
     const std::string coordinateText = ToText(GeoCoordinate(0, degrees));
     return coordinateText.substr(2, coordinateText.size() - 4);
   };

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double POSITION_CHECK_INTERVAL_SECONDS = 0.5;
-// Sizes in canvas units. On a narrow screen, the second of these widths leaves space for a close button.
+// Canvas units. The widths are tried in this order. On a narrow screen, 240 leaves space for a close button.
 constexpr float TOAST_WIDTHS[]{340, 240, 180};
 constexpr float TOAST_MARGIN = 12, MIN_ITEM_DISTANCE = 4, TOAST_SPACING = 8, SEARCH_STEP = 8;
 constexpr int MAP_COVERING_COST = 1, GRAPHIC_COVERING_COST = 1000;  // for covering one cell of CoverageGrid

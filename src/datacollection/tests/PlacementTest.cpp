@@ -469,7 +469,7 @@ TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
   Placement->Disable();  // while the object is being sent
   CameraObject->SetEuler({50, 90, 0});
   Rig.RunFrames(5);
-  Placement->Enable();  // after the server has refused it
+  Placement->Enable();  // after the server has refused the object
   Rig.Wait(2);
   EXPECT_NEAR(DistanceBetween(LocationOf(SubmitPoint()), LocationOf(aimedPoint)), 0, CENTIMETRE);
   Rig.Tap({200, 500});  // the pointer follows the camera again

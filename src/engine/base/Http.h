@@ -26,7 +26,7 @@ inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // for 
 
 struct HttpFormPart {
   std::string Name;
-  std::string FileName;                        // empty for a plain field
+  std::string FileName;                        // empty if this part is a text, not a file
   std::string ContentType;                     // if empty, derived from the file name
   std::shared_ptr<const std::string> Content;  // shared by all copies of the request
   std::string FilePath;                        // the file to send instead of Content

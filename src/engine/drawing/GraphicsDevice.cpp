@@ -92,8 +92,8 @@ GraphicsDevice* GraphicsDevice::Current() { return GetStartedDevice().Device.get
 int GraphicsDevice::CurrentDeviceNumber() { return GetStartedDevice().DeviceNumber; }
 
 void GraphicsDevice::Start() {
-  // While the number is 0, Stop() deletes no buffers or textures. This is needed because their ids may already belong
-  // to a new context.
+  // Sets the device number to 0, so that Stop() deletes no buffers or textures: their ids may already belong to a new
+  // context.
   GetStartedDevice().DeviceNumber = 0;
   Stop();
   auto device = std::make_unique<GraphicsDevice>();

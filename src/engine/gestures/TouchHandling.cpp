@@ -22,8 +22,8 @@ struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 PressPosition{0};
-  // The position of each pressed pointer, by id, when this pointer was pressed. For pointers that were pressed later:
-  // the position of their press.
+  // By pointer id: where another pointer was when this one was pressed. If the other pointer was pressed later, the
+  // position of its press.
   std::map<int, Vector2> PositionsWhenBothPressed;
   bool HasDraggedWithOthers = false;
 };

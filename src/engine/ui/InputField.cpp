@@ -170,7 +170,7 @@ void InputField::ShowTextAndCaret() {
     const bool isPassword = AcceptedKind == Kind::Password;
     std::string shownText =
         isPassword ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), PASSWORD_CHARACTER)) : _text;
-    // If the field has only one line, shows line ends as spaces. Texts from records may contain line ends.
+    // If the field has only one line, shows line ends as spaces, because texts from records may contain line ends.
     const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };
     if (!IsMultiLine) std::ranges::replace_if(shownText, isLineEnd, ' ');
     TextArea->SetText(std::move(shownText));

@@ -34,7 +34,7 @@ class GnssDirectProvider : public IGnssProvider {
 
   const LogPtr _log;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
-  const Ref<Component> _host;
+  const Ref<Component> _host;  // runs the routines
   StringEvent* const _deepLinkTriggeredEvent;
   const std::shared_ptr<INativeProxy> _nativeProxy;
   const Ref<INtpProvider> _ntpProvider;

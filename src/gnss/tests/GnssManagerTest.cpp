@@ -360,7 +360,7 @@ TEST_F(GnssTest, DetectsInvalidFixes) {
             "longitude should be finite (zero, normal or subnormal double)");
   constexpr double LARGEST_DOUBLE = std::numeric_limits<double>::max(),
                    LARGEST_FLOAT = std::numeric_limits<float>::max();
-  // Some programs report such numbers if the altitude is unknown.
+  // If the altitude is unknown, some programs report infinity or the largest number.
   for (const double unknownAltitude : {double(INFINITY), LARGEST_DOUBLE, -LARGEST_DOUBLE, LARGEST_FLOAT})
     EXPECT_EQ(ExceptionMessageOf([&] { GnssData(1, 1, unknownAltitude, {}); }),
               "altitude should be finite (zero, normal or subnormal double)");

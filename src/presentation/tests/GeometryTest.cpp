@@ -192,7 +192,7 @@ TEST(VertexRenderers, CreateMeshOnceAfterRebuild) {
   areaRenderer.Init(2, true);
   const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
   EXPECT_NEAR(Volume(buildMesh(areaRenderer, square)->Data()), 2, 1e-4f);
-  // The same ring, but closed and in the other direction.
+  // The same square, but its vertices are in the opposite order, and the first one is repeated at the end.
   EXPECT_NEAR(Volume(buildMesh(areaRenderer, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2,
               1e-4f);
 }

@@ -75,7 +75,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
 
   SetHttpOffline(false);
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
-  EXPECT_TRUE(Find("Hydrant 4"));  // deleted above in the scene, but not on the server
+  EXPECT_TRUE(Find("Hydrant 4"));  // was deleted only in the scene, not on the server
 
   SetHttpOffline(true);
   const auto companyOfOtherTeam = std::make_shared<CompanyViewModel>(*Company);
@@ -171,7 +171,7 @@ TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
   Server.AddFault({.DelaySeconds = 300});
   CameraObject->SetPosition({60, 0, 0});
   Wait(10);
-  Scene->DisableScene();  // hides the scene, as the list of recordings does
+  Scene->DisableScene();  // hides the scene, as the screen for videos and scans does
   Wait(2);
   Scene->EnableScene();
   Wait(8);

@@ -278,7 +278,7 @@ TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   Wait(0.2);
   EXPECT_TRUE(waterMain->Placemark().IsActiveSelf());
   EXPECT_EQ(waterMain->Placemark().GetAll<Collider>().size(), colliderCount);
-  Scene->DisableScene();  // hides the scene, as the list of recordings does
+  Scene->DisableScene();  // hides the scene, as the screen for videos and scans does
   Wait(1);
   LookAway();
   Scene->EnableScene();

@@ -142,7 +142,7 @@ TEST_F(SceneTest, ShowsRecordsThatContainErrors) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   Rig.RunFrames(2);
-  EXPECT_EQ(PlacemarkCount(), 11u);  // one more record is invalid
+  EXPECT_EQ(PlacemarkCount(), 11u);  // all records except an invalid one
 
   const Colour gasColour = HexToColor("#FDD835");
   const auto colourOf = [](const SceneObject& object) {
@@ -226,7 +226,7 @@ TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
 
 TEST_F(SceneTest, ShowsPlaceholderIfLoaderFails) {
   ASSERT_TRUE(Load());
-  ASSERT_TRUE(Find("Substation 1"));  // a 3D model; no loader supports this type
+  ASSERT_TRUE(Find("Substation 1"));  // a placeholder: no loader supports 3D models
   EXPECT_GT(Rig.LogCount("default loader will be used"), 0);
   const auto pipeRecord = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   pipeRecord->ObjectTypeData = nullptr;

@@ -226,7 +226,7 @@ TEST_F(ModelsTest, CleaningSceneStopsRunningLoads) {
     EXPECT_EQ(ModelContainerCount(), 0);
     const int sourceRequestCount = RequestCount("/sources?");
     WaitUntilDone(StartLoadingModels());
-    EXPECT_GT(RequestCount("/sources?"), sourceRequestCount);  // another company may have other sources
+    EXPECT_GT(RequestCount("/sources?"), sourceRequestCount);  // reloaded, as another company may have other sources
     EXPECT_EQ(ModelContainerCount(), 1);
     Scene->CleanScene();
   }

@@ -227,7 +227,7 @@ TEST_F(IslandTest, SceneContinuesAcrossAntimeridian) {
 
   const int searchCount = RequestCount("/placemarks/inradius");
   Rig.Wait(30);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // a height of 0 is valid and is not requested again
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // no reload, as the ground's height of 0 is valid
 }
 
 // A flat street with a valve every 40 cm. A load includes 600 of them and builds them in 60 frames.

@@ -91,7 +91,7 @@ TEST_F(SourcesTest, LoadsEachSourceWhenAvailableAgain) {
   Server.DisableDataSource("canal");
   EXPECT_TRUE(WaitForPipes(PIPE_COUNT - CANAL_PIPE_COUNT));
   Wait(2 * RETRY_TIMEOUT);
-  // All other layers are up to date, even those without pipes near the site.
+  // The last search had only the layers of "canal": all others are up to date, even those without pipes near the site.
   EXPECT_EQ(LastSearchLayerCount(), CANAL_LAYER_COUNT);
   Server.ClearFaults();
   EXPECT_TRUE(WaitForPipes(PIPE_COUNT));

@@ -34,7 +34,7 @@ class InfoBubbleSwitcher : public Component {
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible at the same time
   Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isPitViewOpen) const;
-  void Execute();
+  void Execute();  // shows the requested bubbles, and hides all others
 
   struct BubbleSet {
     Bubbles Adapters;

@@ -17,7 +17,7 @@ class MainMenuOptionsController {
   void SaveOptions() const;
 
   ElevationMode GetCurrentElevationMode() const;
-  void UpdateElevationMode(ElevationMode mode);
+  void UpdateElevationMode(ElevationMode mode);  // stores the mode in two members of Options
   static Choices GetElevationModeNames();
   static Choices GetSceneTypes();  // only the types that the user can select
 

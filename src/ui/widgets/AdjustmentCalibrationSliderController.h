@@ -17,7 +17,7 @@ class ScaleBounds : public Component {
  public:
   static constexpr float HALF_MARK_SPACING = 100;
   float MiddleValue = 0, UpperBound = 0, LowerBound = 0;
-  void SetBounds(float middleBounds);
+  void SetBounds(float middleBounds);  // centres the range on this value
 };
 
 // Stores the value of the slider, and changes it when the user drags.

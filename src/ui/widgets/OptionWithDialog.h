@@ -12,7 +12,7 @@ class OptionWithDialog : public Component {
   OnValueChangeDropdownEvent OnValueChangeEvent;
   Event<DialogType, DialogWindowController&> DialogEnabledEvent;
 
-  void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);
+  void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);  // fieldsName: the dialog's choices
   void EnableDialog();  // opens the dialog; called when the user taps the row
   void UpdateActiveStateName(int value);
   std::string GetActiveFieldName() const;  // empty if no choice has the active value

@@ -53,7 +53,7 @@ class SliderFadeController : public Component {
   Ref<PointerGesture> DragArea;
   std::vector<Ref<ImagesGreyOut>> SliderDimmers;
 
-  void CountdownSliderIdle();
+  void CountdownSliderIdle();  // dims the sliders after IDLE_DELAY
   void OnFirstFrame() override;
 
  private:

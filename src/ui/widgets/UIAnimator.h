@@ -12,7 +12,7 @@ enum class OccupiedArea { None, HalfOfScreen, SeventyFivePercents, FullScreen };
 class UIAnimator : public Component {
  public:
   float FadeInSpeedInAnchorPoints = 1;  // ratio of the parent's height per second
-  float FadeOutSpeedInPixels = 20;      // canvas units per frame
+  float FadeOutSpeedInPixels = 20;      // how far FadeOut() moves its target in each frame, in canvas units
 
   // Stores the current height of the panel as its full height. With hideObject, then reduces the panel's height to 0.
   void Initialize(bool hideObject);

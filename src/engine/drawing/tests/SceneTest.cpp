@@ -248,7 +248,7 @@ TEST_F(SceneDrawing, DrawsSpritesUprightWithoutDarkRim) {
   sprite.Object().SetPosition({0, 0, 4});
   SceneCamera.ClearColour = RED;
   const Image imageOnRed = Draw();
-  // Red blends into red, without a dark rim.
+  // The sprite's red pixel fades into the red background, so no pixel may be darker.
   for (int x = 100; x < 220; ++x) ASSERT_EQ(imageOnRed.PixelAt(x, 150), RED) << x;
   SceneCamera.ClearColour = BLACK;
   const Image imageOnBlack = Draw();

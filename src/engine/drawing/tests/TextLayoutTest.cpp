@@ -87,7 +87,7 @@ TEST(TextLayout, ShortensLongNamesInTheMiddle) {
       }
   const TextFormat singleLineFormat{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
   const TextLayout numberLayout = LayOutText("-122.4194000°", singleLineFormat, {50, 12});
-  // Numbers lose only their last digits.
+  // If a number is too long, only its last digits are left out.
   EXPECT_EQ(numberLayout.Glyphs.back().CharacterIndex, static_cast<int>(numberLayout.Glyphs.size()) - 1);
 }
 

@@ -145,7 +145,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   Receiver->Mode = GnssMode::ExternalOnly;
   WaitAndReadBubble(1);
   EXPECT_EQ(detailedBubble.Latitude->Text(), "-33.8568000°");
-  EXPECT_FALSE(detailedBubble.ChangeSourceButton->IsActive());  // ExternalOnly always shows the latest fix
+  EXPECT_FALSE(detailedBubble.ChangeSourceButton->IsActive());  // no choice: ExternalOnly always shows the latest fix
   tapBubble(Bubbles->ExpandedDetailedBubble);
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Simple);
 

@@ -240,7 +240,7 @@ TEST_F(OptionsTest, StoresAntennaOffsetInPhoneAxes) {
   EXPECT_EQ(reportedOffsets.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
   antennaEditor.UpdateStateButton(AntennaPlacement::Pole);
   EXPECT_EQ(reportedOffsets.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
-  antennaEditor.UpdateStateButton(AntennaPlacement::Belt);  // the belt's offset must still be the changed one
+  antennaEditor.UpdateStateButton(AntennaPlacement::Belt);  // must restore the changed offset of the belt
   EXPECT_FLOAT_EQ(reportedOffsets.back().Offset.y, 2.5f);
 }
 

@@ -374,7 +374,8 @@ TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
-  // Destroys the screen, and with it the row, when the user taps a choice. Selecting a language destroys its row, too.
+  // When the user taps a choice, destroys the screen, and with it the row. The same happens when the user selects a
+  // language.
   languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });
   tapFirstChoice();
   EXPECT_FALSE(Root);
