@@ -200,7 +200,7 @@ bool SceneNotices::CanLocateByGnss() const {
 // True if "Adjust" can correct the scene: by an accurate fix, or by hand if the scene is only some metres away. In the
 // mode ExternalOnly, the user cannot move the scene by hand.
 bool SceneNotices::CanAdjustScene() const {
-  constexpr double MAX_DISTANCE_BY_HAND = 10;  // metres; farther scenes need a calibration
+  constexpr double MAX_DISTANCE_BY_HAND = 10;  // metres; a scene farther from its place needs a calibration
   if (_accuracyManager->GetCurrentState() == AccuracyState::ErrorAccuracy &&
       SingletonOf<Adjustment>().FindAccurateGnssPosition())
     return true;

@@ -24,7 +24,7 @@ class CaptureLocator : public Component {
   void CreateCapturePose() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
   void Locate(Listener listener);
-  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // the same for another point
+  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for this point
   // Call this regularly during a video, because the limits of time and distance count from the end of the video.
   void UpdateCapturePose();
 
