@@ -27,11 +27,11 @@ Model MakeBuildingModel(bool isInteractive) {
   if constexpr (std::is_same_v<Converter, I3sMeshConverter>) {
     model.Node.Metadata = FromJson<BimNodeMetadataViewModel>(
         R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":256}}})");
-    model.Resources = {makeShared(building.I3sMesh()), makeShared(building.I3sTexture())};
+    model.Resources = {makeShared(building.CreateI3sMesh()), makeShared(building.CreateI3sTexture())};
   } else if constexpr (std::is_same_v<Converter, IModelConverter>) {
-    model.Resources.Mesh = makeShared(building.IModel());
+    model.Resources.Mesh = makeShared(building.CreateIModel());
   } else {
-    model.Resources.Mesh = makeShared(building.Glb());
+    model.Resources.Mesh = makeShared(building.CreateGlb());
   }
   return model;
 }

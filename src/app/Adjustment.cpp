@@ -87,10 +87,10 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   // The direction slider follows the user's heading. This heading decreases when the scene turns clockwise, so the sign
   // of the scene's rotation is changed.
   adjustmentScreen.Initialize(
-      {.HeightValue = ExpectedCameraHeight() * 100,
-       .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
+      {.CameraHeightCentimetres = ExpectedCameraHeight() * 100,
+       .SceneRotationDegrees = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
        .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedCameraHeight()); },
-       .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); },
+       .MeasurePhoneHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); },
        .MeasurementSystem = options.MeasurementSystem,
        .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
        .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});

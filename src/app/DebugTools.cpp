@@ -64,7 +64,7 @@ void DebugTools::OpenOrCloseDebugInfoMenu() {
 void DebugTools::HighlightSurface() {
   constexpr Colour GREEN{0, 1, 0, 1};
   _log->LogInfo("FSM ACTION Highlight surface");
-  Material& surfaceMaterial = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
+  Material& surfaceMaterial = *SingletonOf<SceneManager>().GetLandscapeProvider().TileMaterials().Default;
   surfaceMaterial.SetMainColour(surfaceMaterial.MainColour() == TRANSPARENT ? GREEN : TRANSPARENT);
 }
 

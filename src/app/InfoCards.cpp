@@ -149,7 +149,7 @@ void InfoCards::DestroyInfocard() {
 }
 
 bool InfoCards::IsPlacemarkBeingChanged() const {
-  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
+  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsRecordBeingChanged();
 }
 
 void InfoCards::CallSelectedLinePlacemark(void (PlacemarkController::*method)()) const {

@@ -68,7 +68,7 @@ void LocationCorrections::OnFirstFrame() {
     // If tracking is lost, waits for another fix, because this fix has moved the camera instead of the scene.
     if (trackingWatch.IsTrackingLost()) return;
     CancelTimer(RECEIVER_TIMER);
-    trackingWatch.IsWaitingForFix = false;
+    trackingWatch.WaitsForGnssFix = false;
   });
   trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::HandleNewTrackingOrigin);
   trackingWatch.RelocalisationFailed.AddListener(this, [this] {
@@ -114,10 +114,10 @@ bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double RECEIVER_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   auto& trackingWatch = SingletonOf<TrackingWatch>();
-  trackingWatch.IsWaitingForFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
+  trackingWatch.WaitsForGnssFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
   StartTimer(RECEIVER_TIMER, RECEIVER_TIMEOUT_SECONDS,
              [this, &trackingWatch, stableTrackingSince = trackingWatch.StableTrackingSince()] {
-               trackingWatch.IsWaitingForFix = false;
+               trackingWatch.WaitsForGnssFix = false;
                const GnssData fix = ReadReceiverFix();
                if (!fix.IsValid() || fix.MeasuredAt <= stableTrackingSince) ReportUncertainPosition();
              });

@@ -25,7 +25,9 @@ class LocationCorrections : public MainScenePart {
   void UpdateAbsoluteHeightSource();
   // Measures the phone's height by tracking, and does not check if the result is plausible. Empty while tracking is
   // lost, or if tracking has found no surface below the phone.
-  std::optional<PhoneHeight> MeasureUncheckedPhoneHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
+  std::optional<PhoneHeight> MeasureUncheckedPhoneHeight() const {
+    return _correctorsOrchestrator->MeasurePhoneHeight();
+  }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasurePhoneHeight() const;
   void OnCalibrated() { _correctorsOrchestrator->OnCalibrated(); }

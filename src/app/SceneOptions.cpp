@@ -11,7 +11,7 @@ namespace plom {
 
 void SceneOptions::OnCreated() {
   _fixedHeightController = &Object().Add<FixedHeightController>();
-  _fixedHeightController->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); };
+  _fixedHeightController->MeasurePhoneHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 

@@ -54,7 +54,7 @@ void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
   if (submission.ReloadRecord) submission.ReloadRecord();
 }
 
-Routine Sending::ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey) {
+Routine Sending::RunAndReportOutcome(Routine routine, const char* successKey, const char* failureKey) {
   const Task<> routineTask(std::move(routine));
   co_yield routineTask.Run();
   // If the form is open, the timeout has already shown the message about an unknown outcome.

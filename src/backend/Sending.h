@@ -45,7 +45,7 @@ class Sending {
   // Runs a part of Submission::SendRequests and reports its outcome with ReportOutcome. Does not report a failure if a
   // waiting submission is sent next, or if the timeout has already shown the same message. If the part fails, throws
   // its exception.
-  Routine ReportOutcomeOf(Routine routine, const char* successKey, const char* failureKey);
+  Routine RunAndReportOutcome(Routine routine, const char* successKey, const char* failureKey);
   // Runs uploads. Meanwhile, the loader overlay has a button that cancels the uploads and opens the form again. Use
   // this method only for requests that change no records.
   Routine RunWithCancelButton(Routine uploads);

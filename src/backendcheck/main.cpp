@@ -169,7 +169,7 @@ Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarkApi, 
   const auto reloadTask = AsTask(placemarkApi->ReloadPlacemark(layer, placemarkId));
   co_yield reloadTask.Run();
   const PlacemarkFullPtr editedRecord = reloadTask.Result();
-  const std::optional<std::string>* storedValue = FindIn(editedRecord->DynamicProperties, attributeName);
+  const std::optional<std::string>* storedValue = FindByKey(editedRecord->DynamicProperties, attributeName);
   const double latitudeChange = editedRecord->Latitude - company->DefaultLatitude;
   if (!storedValue || *storedValue != "checked" ||
       std::abs(latitudeChange - TEN_METRES_IN_DEGREES) > GeoCoordinate::DEFAULT_PRECISION)

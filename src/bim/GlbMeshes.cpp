@@ -94,7 +94,7 @@ GlbMesh GlbMeshes::ReadMesh(std::uint32_t meshIndex, GlbMeshPose pose) {
 // Returns a mesh with one submesh, or an empty mesh if the primitive cannot be drawn.
 MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface,
                                   const GlbMeshPose& pose) {
-  const std::uint32_t* positionAccessor = FindIn(primitive.Attributes, "POSITION");
+  const std::uint32_t* positionAccessor = FindByKey(primitive.Attributes, "POSITION");
   if (!positionAccessor) throw std::runtime_error("A mesh of the model has no vertices.");
   std::optional<DecompressedMesh> decompressedMesh;
   if (!_file.HasAccessorData(*positionAccessor)) {
@@ -115,9 +115,9 @@ MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfa
   _vertexBudget.SpendVertices(usedVertices.size());
   // Returns an empty list if the primitive has no attribute with this name.
   const auto readStoredAttribute = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
-    const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
+    const std::uint32_t* accessor = FindByKey(primitive.Attributes, name);
     if (decompressedMesh)
-      if (const auto* decompressedValues = FindIn(decompressedMesh->Attributes, name)) {
+      if (const auto* decompressedValues = FindByKey(decompressedMesh->Attributes, name)) {
         std::vector<Vector4> values = SelectVertexValues(*decompressedValues, usedVertices);
         if (accessor) _file.ConvertDecompressedValues(*accessor, values, defaults);
         return values;
@@ -168,7 +168,7 @@ void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vec
                                   const std::string& attributeName, const std::vector<std::uint32_t>& usedVertices,
                                   std::vector<Vector4>& values) {
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
-    const std::uint32_t* accessor = FindIn(primitive.Targets[i], attributeName);
+    const std::uint32_t* accessor = FindByKey(primitive.Targets[i], attributeName);
     if (weights[i] == 0 || !accessor || !_file.HasAccessorData(*accessor)) continue;
     _vertexBudget.SpendVertices(usedVertices.size());
     const std::vector<Vector4> vertexOffsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));

@@ -173,7 +173,7 @@ class GlbReader {
   std::vector<Transform> InstanceTransformsOf(const GltfInstances& instances) {
     std::vector<Transform> instanceTransforms;
     const auto readInstanceAttribute = [&](const char* name, const Vector4& defaults, auto setValue) {
-      const std::uint32_t* accessor = FindIn(instances.Attributes, name);
+      const std::uint32_t* accessor = FindByKey(instances.Attributes, name);
       if (!accessor) return;
       if (!_file.HasAccessorData(*accessor))
         throw std::runtime_error("The positions of the model's parts are stored in an unsupported way.");

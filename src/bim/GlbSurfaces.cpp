@@ -149,7 +149,7 @@ TexturePtr GlbSurfaces::ReadTexture(const TextureKey& textureKey) const {
   if (!image.BufferView) throw std::runtime_error("A texture of the model is in another file.");
   const std::string_view imageBytes = _file.BytesOfBufferView(*image.BufferView);
   const auto [width, height] = SizeOfImage(imageBytes);
-  return Texture::FromSource(
+  return Texture::CreateFromPixelSource(
       width, height,
       [encoded = std::make_shared<const std::string>(imageBytes), isAlphaIgnored = textureKey.IsAlphaIgnored] {
         return isAlphaIgnored ? WithoutAlpha(DecodeImage(*encoded)) : DecodeImage(*encoded);

@@ -40,7 +40,7 @@ TexturePtr NodeTexture::FindOrCreateRegionTexture(const Rectangle& pixels) {
   if (_regionPixelCount > MAX_TOTAL_REGION_SIZE * _imageWidth * _imageHeight)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
   ++_unreadRegionCount;
-  const TexturePtr texture = Texture::FromSource(
+  const TexturePtr texture = Texture::CreateFromPixelSource(
       pixels.Width, pixels.Height, [self = shared_from_this(), pixels] { return self->ReadRegionPixels(pixels); },
       Texture::Wrap::Repeat);
   cachedTexture = texture;

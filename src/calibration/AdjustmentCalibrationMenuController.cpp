@@ -33,14 +33,14 @@ void AdjustmentCalibrationMenuController::OnCreated() {
 void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   constexpr double DRIFT_UPDATE_SECONDS = 0.1;
   _startValues = start;
-  _currentRotation = start.DirectionValue;
-  HeightSliderController->Initialize(start.HeightValue);
-  DirectionSliderController->Initialize(start.DirectionValue);
+  _currentRotation = start.SceneRotationDegrees;
+  HeightSliderController->Initialize(start.CameraHeightCentimetres);
+  DirectionSliderController->Initialize(start.SceneRotationDegrees);
   auto& sceneManager = SingletonOf<ISceneManager>();
   _surfaceGridMode = sceneManager.GetCurrentSurfaceGridMode();
   sceneManager.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
-  UpdateHeightValue(start.HeightValue);
-  ShowRotation(start.DirectionValue);
+  UpdateHeightValue(start.CameraHeightCentimetres);
+  ShowRotation(start.SceneRotationDegrees);
   DriftScaleController->Object().SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
   DriftScaleController->ResetControlsPosition();
   DriftScaleController->ValidateDriftValue(0);
@@ -90,7 +90,7 @@ void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
-  HeightLabel->SetText(CentimetresText(userHeight, _startValues.MeasurementSystem));
+  HeightLabel->SetText(CentimetresOrInchesText(userHeight, _startValues.MeasurementSystem));
   _currentHeight = userHeight;
 }
 
@@ -102,7 +102,7 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
-  const auto measuredHeight = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
+  const auto measuredHeight = _startValues.MeasurePhoneHeight ? _startValues.MeasurePhoneHeight() : std::nullopt;
   NotifyUser(measuredHeight ? NotificationType::Success : NotificationType::Error,
              measuredHeight ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
   const float cameraHeight = measuredHeight.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());

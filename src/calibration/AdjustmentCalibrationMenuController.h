@@ -18,11 +18,11 @@ using PositionAdjustmentDoneEvent = Vector3Event;
 class AdjustmentCalibrationMenuController : public Component {
  public:
   struct Start {
-    float HeightValue = 0;                         // height of the camera above the ground, in centimetres
-    float DirectionValue = 0;                      // degrees; increases when the scene turns anticlockwise
+    float CameraHeightCentimetres = 0;             // height of the camera above the ground, in centimetres
+    float SceneRotationDegrees = 0;                // degrees; increases when the scene turns anticlockwise
     std::function<float()> VerticalDriftResolver;  // returns how far the scene is too low, in metres. May be negative
     // returns the camera's height above the ground in metres, or empty if the ground is not found
-    std::function<std::optional<float>()> MeasureHeight;
+    std::function<std::optional<float>()> MeasurePhoneHeight;
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
     bool IsFixedHeightEnabled = false;
     bool IsAutomaticVerticalDriftAdjustmentEnabled = false;

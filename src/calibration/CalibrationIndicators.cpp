@@ -89,7 +89,7 @@ void BuildCompass(SceneObject& root) {
   compassRing.SetLocalEuler({90, 0, 0});  // horizontal
   auto& ringRenderer = compassRing.Add<LineRenderer>();
   ringRenderer.UseWorldSpace = false;
-  ringRenderer.Loop = true;
+  ringRenderer.IsClosed = true;
   ringRenderer.StartWidth = ringRenderer.EndWidth = 0.02f;
   ringRenderer.Align = LineRenderer::Alignment::ObjectPlane;
   for (int degrees = 0; degrees < 360; degrees += 10)

@@ -29,7 +29,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
   const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, searchRequest));
   co_yield searchTask.Run();
   const TileSearchResult tileSearchResult = searchTask.Result();
-  const PlacemarksSearchResultPtr& searchResult = tileSearchResult.Found;
+  const PlacemarksSearchResultPtr& searchResult = tileSearchResult.FoundPlacemarks;
   _mapSymbols.Add(*searchResult);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
   Objects& drawnObjects = _placemarks[tileId];

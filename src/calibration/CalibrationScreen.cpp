@@ -63,7 +63,7 @@ void AddUserMarker(SceneObject& mapWithMarker, SceneObject& scalingObject, Calib
 // Adds a ring with a mark every ten degrees, and an "N". The ring turns with the map.
 SceneObject& AddDegreeRing(SceneObject& canvas) {
   SceneObject& ring = AddRectangle(canvas, "TurningCircle");
-  std::vector<MapLine> strokes{Arc({}, MAP_DISC_RADIUS)};
+  std::vector<MapLine> strokes{PointsOnArc({}, MAP_DISC_RADIUS)};
   for (int degrees = 0; degrees < 360; degrees += 10) {
     const float angle = glm::radians(static_cast<float>(degrees));
     const Vector2 direction(std::sin(angle), std::cos(angle));
@@ -132,7 +132,8 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   placemarkProvider.PointPlacemarkContainer = SceneObject::Create("Points", &panObject);
   placemarkProvider.ScalingTransform = &scalingObject;
   menu.Placemarks = &placemarkProvider;
-  auto& gnssMarker = AddStrokes(panObject, "GnssMarker", {Arc({}, 9), Arc({}, 2)}, 4, FIX_MARKER_COLOUR);
+  auto& gnssMarker =
+      AddStrokes(panObject, "GnssMarker", {PointsOnArc({}, 9), PointsOnArc({}, 2)}, 4, FIX_MARKER_COLOUR);
   gnssMarker.Object().Add<ScaleController>().Initialize(0.1f, scalingObject, ScaleController::X | ScaleController::Y,
                                                         true, 1);
   menu.Gnss2DMarker = &gnssMarker.Object();

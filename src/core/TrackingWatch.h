@@ -35,7 +35,7 @@ class TrackingWatch : public Component {
 
   // True while the user has to wait for a fix of the receiver, because the scene may be in the wrong place after a jump
   // or a failed relocalisation. False again after at most 3 s, even without a fix.
-  bool IsWaitingForFix = false;
+  bool WaitsForGnssFix = false;
 
   // Tracking has a new frame of reference, for example after a phone call. Earlier positions are no longer valid.
   Event<> OriginChanged;

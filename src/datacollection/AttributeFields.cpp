@@ -98,12 +98,12 @@ void PredefinedDropDownButton::OnCreated() { OpenButton->Clicked.AddListener(thi
 void PredefinedDropDownButton::ShowInitialValue() {
   const std::string initialKey = Model().InitialValue.value_or("");
   const std::string& key = initialKey.empty() ? Model().AttributeInfo.DefaultValueKey : initialKey;
-  UpdateValue(FindIn(Model().AttributeInfo.Values, key) ? key : "");
+  UpdateValue(FindByKey(Model().AttributeInfo.Values, key) ? key : "");
 }
 
 void PredefinedDropDownButton::UpdateValue(const std::string& key) {
   _selectedKey = key;
-  if (const std::string* text = FindIn(Model().AttributeInfo.Values, key)) Value->SetText(*text);
+  if (const std::string* text = FindByKey(Model().AttributeInfo.Values, key)) Value->SetText(*text);
 }
 
 void PredefinedDropDownButton::Select() {
@@ -218,7 +218,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
 }  // namespace
 
 Ref<IAttributeField> AttributeFieldFactory::Create(const AttributeFieldViewModel& attributeField) const {
-  const AttributeInfoViewModel* attributeInfo = FindIn(_attributesInfos, attributeField.Alias);
+  const AttributeInfoViewModel* attributeInfo = FindByKey(_attributesInfos, attributeField.Alias);
   const std::string& objectName = attributeField.Alias;
   IAttributeField* field = nullptr;
   if (!attributeInfo) {

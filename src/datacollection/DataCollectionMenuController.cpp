@@ -177,9 +177,9 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   DetectCreatedObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
   if (_formsWithUnknownOutcome.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
-  return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
-                                  "SystemMessages/placemark_creation_successfully",
-                                  "SystemMessages/placemark_dont_creation_successfully");
+  return _sending.RunAndReportOutcome(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
+                                      "SystemMessages/placemark_creation_successfully",
+                                      "SystemMessages/placemark_dont_creation_successfully");
 }
 
 std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() const {
@@ -232,7 +232,7 @@ void DataCollectionMenuController::ReloadTemplates() {
     for (const TemplatePtr& reloadedTemplate : task.Result())
       if (AreEquals(*reloadedTemplate, *_chosenTemplate)) {
         _chosenTemplate = reloadedTemplate;
-        return ObjectForm->UpdateAttributes(
+        return ObjectForm->ReplaceFormFields(
             reloadedTemplate->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()), *reloadedTemplate->Template);
       }
   });

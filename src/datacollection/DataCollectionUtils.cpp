@@ -28,7 +28,7 @@ GeoCoordinate SceneOriginWithoutAltitude() {
 bool CanMatchByOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   if (captions.size() != attributesInfos.size()) return false;
   for (std::size_t i = 0; i < captions.size(); ++i)
-    if (captions[i].Key != attributesInfos[i].first && FindIn(attributesInfos, captions[i].Key)) return false;
+    if (captions[i].Key != attributesInfos[i].first && FindByKey(attributesInfos, captions[i].Key)) return false;
   return true;
 }
 
@@ -124,7 +124,7 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
     const auto matchingCaption = canMatchByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
                                                  : std::ranges::find(captions, attributeKey, &KeyValue::Key);
     const KeyValue caption = matchingCaption == captions.end() ? KeyValue{attributeKey, {}} : *matchingCaption;
-    const auto* attributeValue = FindIn(placemark.DynamicProperties, attributeKey);
+    const auto* attributeValue = FindByKey(placemark.DynamicProperties, attributeKey);
     fields.push_back({attributeInfo, caption.Key, attributeKey.empty() ? caption.Key : attributeKey,
                       attributeValue ? *attributeValue : caption.Value});
   }

@@ -144,16 +144,16 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
   std::exception_ptr failure;
   if (const std::vector<AttributeFieldDto> changedAttributes = ChangedAttributes(_savedAttributes, form.Attributes);
       !changedAttributes.empty()) {
-    const Task<> savingTask(sending.ReportOutcomeOf(SaveAttributes(reloadTask, changedAttributes),
-                                                    "SystemMessages/placemark_attributes_update_success",
-                                                    "SystemMessages/placemark_attributes_update_failed"));
+    const Task<> savingTask(sending.RunAndReportOutcome(SaveAttributes(reloadTask, changedAttributes),
+                                                        "SystemMessages/placemark_attributes_update_success",
+                                                        "SystemMessages/placemark_attributes_update_failed"));
     co_yield savingTask.Run();
     failure = savingTask.Exception();
   }
   if (IsLocationChanged(_savedVertices, form.Geometry)) {
-    const Task<> savingTask(sending.ReportOutcomeOf(SavePosition(reloadTask, form.Geometry),
-                                                    "SystemMessages/placemark_position_update_success",
-                                                    "SystemMessages/placemark_position_update_failed"));
+    const Task<> savingTask(sending.RunAndReportOutcome(SavePosition(reloadTask, form.Geometry),
+                                                        "SystemMessages/placemark_position_update_success",
+                                                        "SystemMessages/placemark_position_update_failed"));
     co_yield savingTask.Run();
     if (!failure || MayHaveStoredRecord(savingTask.Exception())) failure = savingTask.Exception();
   }

@@ -202,7 +202,7 @@ void LineCreationController::CommitPlacedVertex(Line line, const char* messageKe
 void LineCreationController::AddPointRequest() {
   PointerPlacement->TryPlaceObject([this] {
     Line line = _editedLine;
-    line.ActiveVertex = _lineRenderer->InsertionIndex();
+    line.ActiveVertex = _lineRenderer->FindInsertionIndex();
     line.Vertices.insert(line.Vertices.begin() + line.ActiveVertex,
                          CreateVertexAtPointer(line.ActiveVertex - 1, line.ActiveVertex));
     CommitPlacedVertex(line, _editedLine.Vertices.empty() ? "Placement/first_point" : "Placement/point_added");

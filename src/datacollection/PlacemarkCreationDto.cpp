@@ -33,7 +33,7 @@ std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
   if (InitialValue && !InitialValue->empty()) return *InitialValue;
   const std::string& defaultKey = AttributeInfo.DefaultValueKey;
   if (defaultKey.empty() || AttributeInfo.Type != AttributeType::CodedValue) return defaultKey;
-  const std::string* defaultText = FindIn(AttributeInfo.Values, defaultKey);
+  const std::string* defaultText = FindByKey(AttributeInfo.Values, defaultKey);
   return defaultText ? *defaultText : defaultKey;
 }
 

@@ -219,8 +219,8 @@ void PlacemarkCreationMenuController::ShowTemplateData(const TexturePtr& gisSymb
   ValidateFieldsContentHandler(Attributes->IsValidateFieldsContent());
 }
 
-void PlacemarkCreationMenuController::UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
-                                                       const PlacemarkFullDataViewModel& record) {
+void PlacemarkCreationMenuController::ReplaceFormFields(const JsonMap<AttributeInfoViewModel>& attributesInfos,
+                                                        const PlacemarkFullDataViewModel& record) {
   if (!_options || ToJson(attributesInfos) == ToJson(_objectModel.AttributesInfos)) return;
   PlacemarkFullDataViewModel updatedRecord = *_objectModel.FullDataViewModel;
   updatedRecord.DescriptionData = record.DescriptionData;

@@ -40,8 +40,8 @@ class PlacemarkCreationMenuController : public Component {
                   const Ref<IArPlaneDetector>& arPlaneDetector);
   // Replaces the form's fields after the attributes were changed in the office. The user's input stays. New attributes
   // get their values from the record.
-  void UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
-                        const PlacemarkFullDataViewModel& record);
+  void ReplaceFormFields(const JsonMap<AttributeInfoViewModel>& attributesInfos,
+                         const PlacemarkFullDataViewModel& record);
   // Shows the screen. After Disable(), the user continues the same placement. The scene shows its relief until
   // Dispose(), even while the screen is disabled.
   void Enable();

@@ -75,7 +75,7 @@ std::string RecentTemplatesStorage::CreateCompanySessionId() const {
 }
 
 bool RecentTemplatesStorage::IsStorageNullOrEmpty() const {
-  const auto* templates = FindIn(_recentTemplates, CreateCompanySessionId());
+  const auto* templates = FindByKey(_recentTemplates, CreateCompanySessionId());
   return !templates || templates->empty();
 }
 
@@ -122,7 +122,7 @@ bool RecentTemplatesStorage::SaveStorage() {
 }
 
 std::vector<TemplatePtr> RecentTemplatesStorage::GetDataFromStorage() const {
-  if (!IsStorageNullOrEmpty()) return *FindIn(_recentTemplates, CreateCompanySessionId());
+  if (!IsStorageNullOrEmpty()) return *FindByKey(_recentTemplates, CreateCompanySessionId());
   _log->LogWarning("Templates storage is null or empty");
   return {};
 }

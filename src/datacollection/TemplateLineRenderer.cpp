@@ -52,7 +52,7 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
     AddVertexMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
 }
 
-int TemplateLineRenderer::InsertionIndex() const {
+int TemplateLineRenderer::FindInsertionIndex() const {
   const Vector3 pointerPosition = SkipY(Object().ToLocal(_placementPointer->Position()));
   const std::size_t pointCount = _points.size();
   const auto distanceToPointer = [&](std::size_t index) {
@@ -79,7 +79,7 @@ void TemplateLineRenderer::OnEveryFrame() {
   std::vector<Vector3> mainPoints, previewPoints;
   for (const Vector3& point : _points) mainPoints.push_back(Object().ToWorld(point));
   if (!mainPoints.empty() && _placementPointer) {
-    const auto insertionIndex = static_cast<std::size_t>(InsertionIndex());
+    const auto insertionIndex = static_cast<std::size_t>(FindInsertionIndex());
     if (insertionIndex > 0) previewPoints.push_back(mainPoints[insertionIndex - 1] + PREVIEW_LINE_OFFSET);
     previewPoints.push_back(_placementPointer->Position() + PREVIEW_LINE_OFFSET);
     if (insertionIndex < mainPoints.size()) previewPoints.push_back(mainPoints[insertionIndex] + PREVIEW_LINE_OFFSET);
@@ -93,7 +93,7 @@ void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
   RayHit markerHit;
   if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(VERTEX_MARKER_LAYER),
               markerHit))
-    PointSelectedEvent.Invoke(markerHit.Target->Object().SiblingIndex());
+    PointSelectedEvent.Invoke(markerHit.HitCollider->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {

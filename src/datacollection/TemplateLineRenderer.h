@@ -18,7 +18,7 @@ class TemplateLineRenderer : public Component {
   // Returns the index that a new vertex at the pointer would get. In an existing line, this is where the line's length
   // grows least. In a new line, it is the end, or after the active vertex if the length grows less there than at the
   // end.
-  int InsertionIndex() const;
+  int FindInsertionIndex() const;
   void OnEveryFrame() override;
 
  private:

@@ -18,7 +18,7 @@ void CopyLastObjectValues(const PlacemarkCreationTemplateViewModel& lastTemplate
                           PlacemarkCreationTemplateViewModel& reloadedTemplate) {
   reloadedTemplate.HasValuesOfLastObject = true;
   for (auto& [key, value] : reloadedTemplate.Template->DynamicProperties)
-    if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
+    if (const auto* lastValue = FindByKey(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
   for (KeyValue& description : reloadedTemplate.Template->DescriptionData) {
     const auto lastValue = std::ranges::find(lastTemplate.Template->DescriptionData, description.Key, &KeyValue::Key);
     if (lastValue != lastTemplate.Template->DescriptionData.end()) description.Value = lastValue->Value;

@@ -195,7 +195,7 @@ std::size_t DemoBuilding::TriangleCount() const {
 
 // ---- file formats ----
 
-std::string DemoBuilding::I3sMesh(bool hasNormals) const {
+std::string DemoBuilding::CreateI3sMesh(bool hasNormals) const {
   constexpr std::uint16_t ATLAS_MIDDLE = 32768, ATLAS_END = 65535;  // texture coordinates
   std::string positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges;
   std::int32_t triangleCount = 0;
@@ -227,7 +227,7 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   return meshFile;
 }
 
-std::string DemoBuilding::I3sTexture() const {
+std::string DemoBuilding::CreateI3sTexture() const {
   Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
   for (int textureIndex = 0; textureIndex < TEXTURE_COUNT; ++textureIndex) {
     const Image texture = DrawTexture(static_cast<Finish>(textureIndex));
@@ -238,7 +238,7 @@ std::string DemoBuilding::I3sTexture() const {
   return EncodePng(atlas);
 }
 
-std::string DemoBuilding::IModel() const {
+std::string DemoBuilding::CreateIModel() const {
   constexpr std::size_t ELEMENT_HEADER_SIZE = 24, INDEX_SIZE = 4, VERTEX_SIZE = 44;
   std::string modelFile;
   for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
@@ -259,7 +259,7 @@ std::string DemoBuilding::IModel() const {
   return modelFile;
 }
 
-std::string DemoBuilding::Glb(GlbWriter::Compression compression) const {
+std::string DemoBuilding::CreateGlb(GlbWriter::Compression compression) const {
   const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
   GlbWriter glbWriter(compression);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;

@@ -24,10 +24,10 @@ class DemoBuilding {
   std::size_t TriangleCount() const;
 
   // These functions return the files of the model. Only the GLB file has other axes than Element::Shape.
-  std::string I3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
-  std::string I3sTexture() const;
-  std::string IModel() const;
-  std::string Glb(GlbWriter::Compression compression = GlbWriter::Compression::None) const;  // x east, y up, z south
+  std::string CreateI3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
+  std::string CreateI3sTexture() const;
+  std::string CreateIModel() const;
+  std::string CreateGlb(GlbWriter::Compression compression = GlbWriter::Compression::None) const;  // x east, y up, z south
 
  private:
   Element& AddElement(std::string name, Finish surface);

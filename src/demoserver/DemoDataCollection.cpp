@@ -67,10 +67,10 @@ class DataCollectionService : public DemoService {
   void ApplyAttributeChanges(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& changes,
                              const JsonMap<AttributeInfoViewModel>& definitions) {
     for (const KeyValue& attributeChange : changes) {
-      const AttributeInfoViewModel* attributeDefinition = FindIn(definitions, attributeChange.Key);
+      const AttributeInfoViewModel* attributeDefinition = FindByKey(definitions, attributeChange.Key);
       if (!attributeDefinition) throw HttpError{400, "There is no attribute \"" + attributeChange.Key + "\"."};
       const std::string* displayedText = attributeChange.Value && attributeDefinition->Type == AttributeType::CodedValue
-                                             ? FindIn(attributeDefinition->Values, *attributeChange.Value)
+                                             ? FindByKey(attributeDefinition->Values, *attributeChange.Value)
                                              : nullptr;
       std::vector<KeyValue>& displayedAttributes = placemark.DescriptionData;
       for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {

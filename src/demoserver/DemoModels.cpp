@@ -54,7 +54,7 @@ const std::vector<DemoModel> MODELS = {
      1,
      true,
      I3S_METADATA,
-     [] { return StationHall().I3sMesh(); }},
+     [] { return StationHall().CreateI3sMesh(); }},
     {"halls",
      0,
      "waiting",
@@ -65,7 +65,7 @@ const std::vector<DemoModel> MODELS = {
      0,
      false,
      I3S_METADATA,
-     [] { return StationHall().I3sMesh(false); }},
+     [] { return StationHall().CreateI3sMesh(false); }},
     {"design",
      2,
      "platform",
@@ -76,8 +76,8 @@ const std::vector<DemoModel> MODELS = {
      0,
      true,
      R"({"NodeType":1,"CategoryName":"Station","CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":0}})",
-     [] { return StationHall().IModel(); }},
-    {"files", 4, "depot", 2, {720, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] { return StationHall().Glb(); }},
+     [] { return StationHall().CreateIModel(); }},
+    {"files", 4, "depot", 2, {720, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] { return StationHall().CreateGlb(); }},
     {"files",
      4,
      "store",
@@ -88,9 +88,9 @@ const std::vector<DemoModel> MODELS = {
      1,
      true,
      GLB_METADATA,
-     [] { return StationHall().Glb(GlbWriter::Compression::Views); }},
+     [] { return StationHall().CreateGlb(GlbWriter::Compression::Views); }},
     {"files", 4, "workshop", 2, {1040, -7}, LENGTH, WIDTH, 1, true, GLB_METADATA, [] {
-       return StationHall().Glb(GlbWriter::Compression::Meshes);
+       return StationHall().CreateGlb(GlbWriter::Compression::Meshes);
      }}};
 
 std::string ModelIdOf(const DemoModel& model) {
@@ -149,9 +149,9 @@ class ModelsService : public DemoService {
 
   std::string DescribeNode(const DemoModel& model, const Guid& modelLayerId) const {
     constexpr int ABSOLUTE_ALTITUDE_MODE = 1;
-    const GeoCoordinate southWest = Site.CoordinateOf(model.Position),
+    const GeoCoordinate southWest = Site.ToGeoCoordinate(model.Position),
                         northEast =
-                            Site.CoordinateOf({model.Position.East + model.Width, model.Position.North + model.Depth});
+                            Site.ToGeoCoordinate({model.Position.East + model.Width, model.Position.North + model.Depth});
     return Format(
         R"({{"CompositeId":"{0}","LayerGroup":"{1}","Type":{2},"AltitudeMode":{3},"IsInteractive":{4},)"
         R"("Origin":{{"Latitude":{5},"Longitude":{6},"Altitude":{7},"HasAltitude":true}},)"
@@ -167,7 +167,7 @@ class ModelsService : public DemoService {
     const DemoModel& model = FindModel(apiCall.PathArguments[2]);
     if (apiCall.PathArguments[3] == "Mesh") return {200, model.CreateMeshFile(), "application/octet-stream"};
     if (apiCall.PathArguments[3] == "Texture" && model.Metadata == I3S_METADATA)
-      return {200, StationHall().I3sTexture(), PNG_MIME_TYPE};
+      return {200, StationHall().CreateI3sTexture(), PNG_MIME_TYPE};
     throw HttpError{404, "There is no such resource."};
   }
 

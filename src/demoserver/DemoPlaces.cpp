@@ -37,7 +37,7 @@ class PlacesService : public DemoService {
 
  private:
   LocationViewModel ToLatitudeLongitude(const SitePoint& point) const {
-    const GeoCoordinate coordinate = Site.CoordinateOf(point);
+    const GeoCoordinate coordinate = Site.ToGeoCoordinate(point);
     return {coordinate.Latitude, coordinate.Longitude};
   }
   // Finds addresses by a part of their text. Like the real service, returns the status 200 even for refused requests.

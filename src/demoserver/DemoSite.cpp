@@ -104,7 +104,7 @@ std::string DisplayedDefaultValue(const AttributeInfoViewModel& attribute) {
   if (attribute.FieldType == "datetime")
     return FormatTime(FromUnixTime(ParseInteger(attribute.DefaultValueKey).value_or(0)), "yyyy-MM-dd");
   const std::string* displayedText =
-      attribute.Type == AttributeType::CodedValue ? FindIn(attribute.Values, attribute.DefaultValueKey) : nullptr;
+      attribute.Type == AttributeType::CodedValue ? FindByKey(attribute.Values, attribute.DefaultValueKey) : nullptr;
   return displayedText ? *displayedText : attribute.DefaultValueKey;
 }
 
@@ -181,7 +181,7 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
   }
 }
 
-GeoCoordinate DemoSite::CoordinateOf(SitePoint point) const {
+GeoCoordinate DemoSite::ToGeoCoordinate(SitePoint point) const {
   const Geodetic coordinate = GpsUtils::EnuToGeodetic({point.East, point.North, 0}, _siteOrigin.Latitude,
                                                       _siteOrigin.Longitude, _siteOrigin.Altitude);
   return GeoCoordinate(coordinate.Latitude, coordinate.Longitude);
@@ -206,7 +206,7 @@ bool DemoSite::HasTerrain(SitePoint point) const {
 
 void DemoSite::ReadCompany(const FileLine& line) {
   _companies[line.Text(0, "a company's id")] = {
-      line.Text(1, "its name"), line.Count() > 2 ? line.Text(2, "") : "", {}, {}};
+      line.Text(1, "its name"), line.ArgumentCount() > 2 ? line.Text(2, "") : "", {}, {}};
 }
 
 DemoSite::Company& DemoSite::FindCompanyOfLine(const FileLine& line) {
@@ -228,7 +228,7 @@ void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.ThrowError("there is no colour \"" + colour + "\".");
   const bool isAltitudeAbsolute = line.ChoiceArgument(3, {"relative", "absolute"}) == "absolute";
-  const bool isLayerHidden = line.Count() > 4 && line.ChoiceArgument(4, {"off"}) == "off";
+  const bool isLayerHidden = line.ArgumentCount() > 4 && line.ChoiceArgument(4, {"off"}) == "off";
   _layers.push_back({layerId,
                      {GuidFromText("layer " + layerId), line.Text(1, "its name"), isLayerHidden, "#" + colour},
                      isAltitudeAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
@@ -254,7 +254,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
   team.CustomElevationTilesProviders = company.TerrainProviders;
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
-  for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(FindLayerOfLine(line, i).BackendRecord);
+  for (std::size_t i = 3; i < line.ArgumentCount(); ++i) team.Layers.push_back(FindLayerOfLine(line, i).BackendRecord);
   if (_enuFrame) {
     team.DefaultLatitude = _siteOrigin.Latitude;
     team.DefaultLongitude = _siteOrigin.Longitude;
@@ -285,7 +285,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
 
 void DemoSite::ReadIdentity(const FileLine& line) {
   Identity identity{line.Text(0, "a token"), {}};
-  for (std::size_t i = 1; i < line.Count(); ++i) {
+  for (std::size_t i = 1; i < line.ArgumentCount(); ++i) {
     const std::vector<std::string> companyAndTeam = Split(line.Text(i, "a team"), '/');
     const bool isKnownTeam =
         companyAndTeam.size() == 2 && std::any_of(Teams.begin(), Teams.end(), [&](const CompanyViewModel& team) {
@@ -307,7 +307,7 @@ void DemoSite::ReadAttribute(const FileLine& line) {
   attribute.IsDisplayable = attribute.IsNullable = true;
   if (valueKind == "coded") {
     attribute.Type = AttributeType::CodedValue;
-    for (std::size_t i = 4; i < line.Count(); i += 2)
+    for (std::size_t i = 4; i < line.ArgumentCount(); i += 2)
       attribute.Values.emplace_back(line.Text(i, "a key"), line.Text(i + 1, "a text"));
   } else if (valueKind == "range") {
     attribute.Type = AttributeType::Range;
@@ -335,7 +335,7 @@ void DemoSite::ReadDetail(const FileLine& line) {
 }
 
 PointGeometry DemoSite::MakePointGeometry(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
-  const GeoCoordinate coordinate = CoordinateOf(point);
+  const GeoCoordinate coordinate = ToGeoCoordinate(point);
   const double referenceHeight = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
   return PointGeometry(coordinate.Latitude, coordinate.Longitude, referenceHeight + metresAboveGround);
 }
@@ -369,7 +369,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
           line.NumberArgument(argumentIndex + 1, POSITION_DESCRIPTION) + objectNumber * objectSpacing.North};
       points.push_back(MakePointGeometry(sitePoint, properties.MetresAboveGround, layer.AltitudeMode));
       argumentIndex += 2;
-    } while (argumentIndex < line.Count());
+    } while (argumentIndex < line.ArgumentCount());
 
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>();
     placemark->Id = layer.Id + "-" + std::to_string(Placemarks.size() + 1);
@@ -467,7 +467,7 @@ void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
       const auto vertexIndex = static_cast<std::size_t>(line.NumberArgument(1, "a vertex") - 1);
       if (vertexIndex >= vertices.size()) line.ThrowError("there is no such vertex.");
       vertices[vertexIndex]->Altitude.reset();
-      if (line.Count() > 2) vertices[vertexIndex]->Altitude = line.NumberArgument(2, "what stands for no height");
+      if (line.ArgumentCount() > 2) vertices[vertexIndex]->Altitude = line.NumberArgument(2, "what stands for no height");
       placemark.Altitude.reset();
     } else if (changeKind == "absolute") {
       for (PointGeometry* vertex : vertices)
@@ -503,7 +503,7 @@ void DemoSite::AddTags() {
                            TagData{{24, 2}, TagType::Critical, "Smell of gas reported"},
                            TagData{{-32, 5}, TagType::Success, "Repaired in spring"}};
   for (const TagData& data : tagData) {
-    const GeoCoordinate coordinate = CoordinateOf(data.Position);
+    const GeoCoordinate coordinate = ToGeoCoordinate(data.Position);
     TagViewModel tag;
     tag.Id = GuidFromText(data.Comment);
     tag.CompanyId = Teams.front().Id;

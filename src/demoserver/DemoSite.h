@@ -47,7 +47,7 @@ class DemoSite {
     std::vector<std::pair<std::string, std::string>> Teams;
   };
 
-  GeoCoordinate CoordinateOf(SitePoint point) const;
+  GeoCoordinate ToGeoCoordinate(SitePoint point) const;
   SitePoint ToSitePoint(double latitude, double longitude) const;
   double EllipsoidalHeight(SitePoint point) const;   // of the ground
   double TerrainModelHeight(SitePoint point) const;  // of the ground in the terrain model, which may be wrong

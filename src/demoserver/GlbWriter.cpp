@@ -161,13 +161,13 @@ std::string GlbWriter::AddMesh(const MeshData& shape) {
   std::string attributesJson =
                   Format(R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isMeshCompressed),
                          isMeshCompressed ? AddAccessor(AccessorTypeOf(Vector3()), NO_BUFFER_VIEW, shape.Normals.size())
-                                          : Add(shape.Normals)),
+                                          : AddNumbers(shape.Normals)),
               compressedAttributesJson = R"("POSITION":0,"NORMAL":1)";
   if (!shape.Uv0.empty()) {
     const std::vector<Vector2> uvs(shape.Uv0.begin(), shape.Uv0.end());
     attributesJson +=
         Format(R"(,"TEXCOORD_0":{0})",
-               isMeshCompressed ? AddAccessor(AccessorTypeOf(Vector2()), NO_BUFFER_VIEW, uvs.size()) : Add(uvs));
+               isMeshCompressed ? AddAccessor(AccessorTypeOf(Vector2()), NO_BUFFER_VIEW, uvs.size()) : AddNumbers(uvs));
     compressedAttributesJson += R"(,"TEXCOORD_0":2)";
   }
   const int indicesAccessorIndex = isMeshCompressed

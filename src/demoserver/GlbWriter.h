@@ -17,7 +17,7 @@ class GlbWriter {
   // These functions add data and return an index for the description: the index of an accessor or, for images, of a
   // buffer view.
   template <class T>
-  int Add(const std::vector<T>& entries) {
+  int AddNumbers(const std::vector<T>& entries) {
     return AddAccessor(AccessorTypeOf(T()), AddBufferView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
   // Adds `count` positions. All are at the origin, except those whose indices and values are given.

@@ -32,7 +32,7 @@ int main(int argumentCount, char** arguments) {
        .Switches = {{CALIBRATED_SWITCH, "no calibration screen: the first position and the compass are used instead"}},
        .BuildScene = buildScene,
        .AddSensors = [](SimulatedPhone& phone) { SimulatedPositioning::AddTo(phone, &AntennaOffset); },
-       .Commands = {ExpectTruth(), ExpectDepth()}});
+       .ScriptCommands = {ExpectTruthCommand(), ExpectDepthCommand()}});
   LogentriesLog::StopSending();
   return exitCode;
 }

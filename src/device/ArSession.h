@@ -61,7 +61,7 @@ enum class ArHitKind { PlaneWithinBoundary, PlaneInfinite, FeaturePoint };
 
 struct ArHit {
   ArHitKind Kind = ArHitKind::PlaneWithinBoundary;
-  Guid TrackedId;  // of the plane or point cloud that was hit
+  Guid TrackableId;  // of the plane or point cloud that was hit
   Pose HitPose;
   float DistanceMetres = 0;
 };

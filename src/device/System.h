@@ -32,8 +32,8 @@ class IDeviceCredential {
   virtual ~IDeviceCredential() = default;
   virtual bool HasScreenLock() const = 0;  // true if a PIN, pattern or password is set
   virtual bool HasEnrolledFingerprint() const = 0;
-  virtual void Confirm(const std::string& title, const std::string& description, int requestCode,
-                       std::function<void(int requestCode, int result)> onResult) = 0;
+  virtual void RequestCredential(const std::string& title, const std::string& description, int requestCode,
+                                 std::function<void(int requestCode, int result)> onResult) = 0;
 };
 
 // Stores encryption keys that only this application on this phone can use.

@@ -23,7 +23,7 @@ void PointerHitDataProvider::OnEveryFrame() {
     _isPointingAtObject = handPointer.Hit.has_value();
     if (!handPointer.Hit) continue;
     _pointerEndPoint = handPointer.Hit->WorldPoint;
-    _pointerHitObject = handPointer.Hit->Target;
+    _pointerHitObject = handPointer.Hit->HitObject;
   }
 }
 

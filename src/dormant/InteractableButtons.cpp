@@ -15,9 +15,11 @@ constexpr std::string_view SPEECH_COMMAND = "Select", CLICKER_CLIP_NAME = "Click
 void Focusable::OnCreated() {
   auto& pointerTracker = Object().GetOrAdd<PointerTracker>();
   pointerTracker.Over.AddListener(this, [this](const PointerEvent& pointer) {
-    OnFocusEnter({pointer.Hit.Target, {}});
+    OnFocusEnter({pointer.Hit.HitObject, {}});
   });
-  pointerTracker.Out.AddListener(this, [this](const PointerEvent& pointer) { OnFocusExit({{}, pointer.Hit.Target}); });
+  pointerTracker.Out.AddListener(this, [this](const PointerEvent& pointer) {
+    OnFocusExit({{}, pointer.Hit.HitObject});
+  });
 }
 
 void Focusable::HandleFocusChange(const FocusEvent& event, bool hasFocus) {

@@ -44,7 +44,8 @@ Routine MovableScreen::AnimateObjectsUpwards(Ref<MovableScreen> screen, float di
     const float progressStep =
         std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - progress);
     progress += progressStep;
-    for (const auto& rectangle : screen->ScreenObjectsToMove) MoveUpByPixels(*rectangle, distancePixels * progressStep);
+    for (const auto& rectangle : screen->ScreenObjectsToMove)
+      MoveRectUpByPixels(*rectangle, distancePixels * progressStep);
     co_yield NextFrame{};
     if (screen->_currentDirection != MovingDirection::Up) {
       screen->ResetScreenMovement();

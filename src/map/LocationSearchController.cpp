@@ -116,7 +116,7 @@ void LocationSearchController::OnEveryFrame() {
   if (_variants.empty()) return;
   const auto touches = PressedPointers();
   const bool isTouchOutsideSearchBar = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
-    return !touch.Hit.Target || !touch.Hit.Target->IsChildOf(Object());
+    return !touch.Hit.HitObject || !touch.Hit.HitObject->IsChildOf(Object());
   });
   if (isTouchOutsideSearchBar) HideFoundPlaces();
 }

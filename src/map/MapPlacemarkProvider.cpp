@@ -137,8 +137,8 @@ MapPlacemarkProvider::MapPlacemarkProvider() : _log(LogManager::GetLogger<MapPla
 
 void MapPlacemarkProvider::OnEnabled() {
   if (auto* placemarksManager = FindComponent<IPlacemarksManager>()) {
-    placemarksManager->LayerChanged.RemoveListeners(this);
-    placemarksManager->LayerChanged.AddListener(this, &MapPlacemarkProvider::InvalidateLayer);
+    placemarksManager->LayerRecordsChanged.RemoveListeners(this);
+    placemarksManager->LayerRecordsChanged.AddListener(this, &MapPlacemarkProvider::InvalidateLayer);
   }
   if (auto* placemarkSelector = FindComponent<IPlacemarkSelector>()) {
     placemarkSelector->OnPlacemarkDeselected.RemoveListeners(this);
@@ -315,15 +315,16 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   co_yield searchTask.Run();
   const TileSearchResult searchResult = searchTask.Result();
   StopDrawRoutines(_tiles[tileId]);  // the response replaces cached records and partial responses
-  const auto comparisonJob = RunJob([found = searchResult.Found, drawnPlacemarks = FindDrawnPlacemarks(tileId, layers),
-                                     layers, placemarksOfOtherTiles = FindPlacemarksOfOtherTiles(tileId, layers)] {
-    return FindChanges(*found, drawnPlacemarks, layers, placemarksOfOtherTiles);
-  });
+  const auto comparisonJob =
+      RunJob([found = searchResult.FoundPlacemarks, drawnPlacemarks = FindDrawnPlacemarks(tileId, layers), layers,
+              placemarksOfOtherTiles = FindPlacemarksOfOtherTiles(tileId, layers)] {
+        return FindChanges(*found, drawnPlacemarks, layers, placemarksOfOtherTiles);
+      });
   co_yield Operation(comparisonJob);
   const TileChanges& tileChanges = comparisonJob->Result();
   _log->LogInfoFormat("Placemarks loaded for 2D map tile \"{0}\". Count - {1}", tileId,
                       tileChanges.AllPlacemarks.size());
-  _symbols->Add(*searchResult.Found);
+  _symbols->Add(*searchResult.FoundPlacemarks);
   std::map<Guid, CachedLayer>& cachedLayers = _placemarksCache[tileId];
   for (const Guid& layer : layers) cachedLayers[layer] = {{}, requestedAt};
   for (const PlacemarkPtr& placemark : tileChanges.AllPlacemarks)
@@ -342,7 +343,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
     if (IsLayerActive(layer)) tile.LayerRequestTimes[layer] = requestedAt;
     tile.IncompleteLayers.erase(layer);
   }
-  if (searchResult.Found->Status != PlacemarksSearchStatus::Success)
+  if (searchResult.FoundPlacemarks->Status != PlacemarksSearchStatus::Success)
     tile.IncompleteLayers.insert(layers.begin(), layers.end());
 }
 
@@ -536,8 +537,8 @@ void MapPlacemarkProvider::ReportTappedPlacemark(const Vector2& pixel) const {
   Ref<SceneObject> nearestObject;
   float leastDistance = std::numeric_limits<float>::max();
   for (const PointerHit& touchHit : HitsAt(pixel)) {
-    if (!touchHit.Target) continue;
-    SceneObject& touchedObject = *touchHit.Target;
+    if (!touchHit.HitObject) continue;
+    SceneObject& touchedObject = *touchHit.HitObject;
     const auto* lineGraphic = touchedObject.Get<MultiPointsLineGraphic>();
     if (!lineGraphic && !IsMarker(touchedObject)) continue;
     const float touchDistance =

@@ -136,8 +136,8 @@ void AddMap(SceneObject& root, MapManager& map) {
   map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &movedMap);  // in front: gets taps when visible
 
   AddPin(AddFixedSizeObject(movedMap, scaledMap, "PositionPin"));
-  auto& fixMarker = AddStrokes(AddFixedSizeObject(movedMap, scaledMap, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)},
-                               4, FIX_MARKER_COLOUR);
+  auto& fixMarker = AddStrokes(AddFixedSizeObject(movedMap, scaledMap, "GnssMarker"), "Ring",
+                               {PointsOnArc({}, 9), PointsOnArc({}, 2)}, 4, FIX_MARKER_COLOUR);
   fixMarker.IsHittable = false;
   AddUserMarker(AddFixedSizeObject(movedMap, scaledMap, "PositionMarker"));
   AddAdjustmentControls(mapMask, map);
@@ -159,7 +159,7 @@ Controller& SetUpBubbleButton(Button& button, int buttonIndex, const char* term)
   RectOf(button.Object())
       .PlaceAtAnchor({0, 0}, {buttonWidth, TOUCH_TARGET_SIZE}, {static_cast<float>(buttonIndex) * buttonWidth, 0});
   button.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
-  auto& buttonCaption = AddCaptionBelow(button, term, buttonWidth < 60 ? 11 : 12);
+  auto& buttonCaption = AddCaptionBelowIcon(button, term, buttonWidth < 60 ? 11 : 12);
   auto& buttonController = button.Object().Add<Controller>();
   buttonController.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   buttonController.Label = &buttonCaption;
@@ -214,7 +214,7 @@ void BuildLoadingSign(SceneObject& root) {
   signBackground.SetTint(GLASS_COLOUR);
   signBackground.IsHittable = false;
   RectOf(root).FillParent();
-  AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHittable = false;
+  AddStrokes(root, "Valve", {PointsOnArc({}, 9, 0, 270)}, 3, WHITE).IsHittable = false;
   root.Add<MapLoaderContoller>();
 }
 

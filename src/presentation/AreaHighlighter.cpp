@@ -12,7 +12,7 @@ void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap)
   _ring = std::move(ring);
   auto& lineRenderer = Object().Add<LineRenderer>();
   lineRenderer.UseWorldSpace = false;
-  lineRenderer.Loop = true;
+  lineRenderer.IsClosed = true;
   lineRenderer.StartWidth = lineRenderer.EndWidth = LINE_WIDTH;
   lineRenderer.StartColour = lineRenderer.EndColour = colour;
   lineRenderer.SetSharedMaterial(material);

@@ -94,7 +94,7 @@ MeshData CreatePrism(const std::vector<Vector3>& ring, float extrusionHeight) {
 
 MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusionHeight) {
   MeshData mesh;
-  for (const std::vector<Vector3>& ringWithoutCrossings : CutAtCrossings(ring)) {
+  for (const std::vector<Vector3>& ringWithoutCrossings : CutRingAtCrossings(ring)) {
     const MeshData prism = CreatePrism(ringWithoutCrossings, extrusionHeight);
     const auto firstPrismVertex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.insert(mesh.Positions.end(), prism.Positions.begin(), prism.Positions.end());

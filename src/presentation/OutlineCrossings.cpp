@@ -163,7 +163,7 @@ std::vector<Ring> WithoutInnerRings(std::vector<Ring> rings) {
 
 }  // namespace
 
-std::vector<std::vector<Vector3>> CutAtCrossings(const std::vector<Vector3>& ring) {
+std::vector<std::vector<Vector3>> CutRingAtCrossings(const std::vector<Vector3>& ring) {
   const auto intersections = FindIntersections(ring);
   if (!intersections) return {};
   const Ring vertices = WithIntersectionVertices(ring, *intersections);

@@ -24,7 +24,7 @@ Bounds OutlineRenderer::TransformedBounds(const Matrix4& transform) const {
   return bounds.value_or(Bounds().Transformed(transform));
 }
 
-void OutlineRenderer::AddTo(DrawList& list) const {
+void OutlineRenderer::AddToDrawList(DrawList& list) const {
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (part->SharedMesh()) list.Add(*this, *part->SharedMesh(), part->Object().LocalToWorld());
 }

@@ -25,7 +25,7 @@ class OutlineRenderer : public Renderer {
   void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
 
   Bounds TransformedBounds(const Matrix4& transform) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
 
  protected:
   bool HasPublicShapeFields() const override { return true; }

@@ -145,7 +145,7 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
   if (!line || !Placemark->IsActive()) return std::nullopt;  // waits for a hidden line, which appears after 0.5 s
-  return line->FindTopNear(CursorState->GetFocusPoint(), IsProjection);
+  return line->FindLineTopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {

@@ -149,7 +149,7 @@ void LateralObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel
 
 float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark) {
   const std::string* angleText =
-      FindIn(ObjectTypeDataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
+      FindByKey(ObjectTypeDataOf<CustomPointDataViewModel>(placemark).DynamicProperties, "angle");
   const auto angleDegrees = angleText ? ParseDouble(*angleText) : std::nullopt;
   if (angleDegrees && std::isfinite(*angleDegrees)) return static_cast<float>(*angleDegrees);
   Log().LogInfoFormat("The direction of lateral {0} is not known, 0 is used.", placemark.Id);

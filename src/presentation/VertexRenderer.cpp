@@ -101,7 +101,7 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   other._needsRebuild = _needsRebuild || _meshJob;
 }
 
-Vector3 AbstractLineRenderer::FindTopNear(const Vector3& point, bool isFromAbove) const {
+Vector3 AbstractLineRenderer::FindLineTopNear(const Vector3& point, bool isFromAbove) const {
   const Vector3 comparedAxes(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * comparedAxes;
   // If isFromAbove is true, all points of the line within the pipe's radius count as equally near. The highest of them
   // is used, for example where the pipe rises to a house.

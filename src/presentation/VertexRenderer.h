@@ -46,7 +46,7 @@ class AbstractLineRenderer : public VertexRenderer {
   virtual float TopHeightAboveLine() const { return 0; }  // metres from the vertices up to the top of the mesh
   // Returns the top of the line at the place that is nearest to the point. Both are world positions. If isFromAbove is
   // true, only the horizontal distance counts.
-  Vector3 FindTopNear(const Vector3& point, bool isFromAbove) const;
+  Vector3 FindLineTopNear(const Vector3& point, bool isFromAbove) const;
 };
 class AbstractAreaRenderer : public VertexRenderer {};
 

@@ -33,8 +33,8 @@ void FixedHeightController::OnCreated() {
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, locationManager);
   SingletonOf<SceneReferenceFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerEllipsoidalRoot);
   StartTimer("UpdateTrenchDepth", 1, 1, [this] {
-    if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
-    if (const auto phoneHeight = MeasureHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*phoneHeight);
+    if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasurePhoneHeight) return;
+    if (const auto phoneHeight = MeasurePhoneHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*phoneHeight);
   });
 }
 
@@ -43,9 +43,9 @@ void FixedHeightController::OnCreated() {
 // lowers these objects by the same distance, to let them rise to their true height. This is not needed with a pole,
 // because the ground is at its true height then.
 void FixedHeightController::LowerEllipsoidalRoot() {
-  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isModeStartPending || !MeasureHeight) return;
+  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isModeStartPending || !MeasurePhoneHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
-  if (const auto phoneHeight = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*phoneHeight));
+  if (const auto phoneHeight = MeasurePhoneHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*phoneHeight));
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {

@@ -71,7 +71,7 @@ class FixedHeightController : public Component {
   void SetFixedHeightState(FixedHeightState state);
 
   // Returns the phone's height above the ground in metres, or nullopt if it cannot be measured.
-  std::function<std::optional<float>()> MeasureHeight;
+  std::function<std::optional<float>()> MeasurePhoneHeight;
 
  private:
   void LowerEllipsoidalRoot();

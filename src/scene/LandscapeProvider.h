@@ -50,7 +50,7 @@ class LandscapeProvider : public Component, public ISurface {
   // is loaded.
   float FlatGroundHeight() const;
 
-  const SurfaceMaterials& Materials() const { return _surfaceMaterials; }
+  const SurfaceMaterials& TileMaterials() const { return _surfaceMaterials; }
 
   // The source of the terrain. Reload the scene after a change.
   ElevationProviderViewModel ElevationProvider{};

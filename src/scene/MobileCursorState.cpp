@@ -12,7 +12,7 @@ void MobileCursorState::OnEveryFrame() {
   const bool isObjectHit =
       camera &&
       CastCachedRay(camera->ScreenRay(camera->SizeInPixels() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
-      hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
+      hit.HitCollider->Object().Tag() != Constants::OCCLUSION_TAG;
   _hitInfo = isObjectHit ? hit : RayHit();
 }
 

@@ -332,7 +332,7 @@ RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::SearchPlacemarks(
   searchRequest.Size = PlacemarkSize::Base;
   searchRequest.IncludeSymbols = true;
   auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, searchRequest);
-  return isQuiet ? std::move(request) : SearchWithMessages(std::move(request));
+  return isQuiet ? std::move(request) : SearchAndNotifyUser(std::move(request));
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

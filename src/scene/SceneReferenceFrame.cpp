@@ -20,7 +20,7 @@ void SceneReferenceFrame::OnCreated() {
   if (!dynamicObjects)
     throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
   _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
-  SelectTappedPlacemarks(*_sceneRoot);
+  SelectPlacemarksOnTap(*_sceneRoot);
   _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
   _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
   _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);

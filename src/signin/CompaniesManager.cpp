@@ -122,7 +122,7 @@ Routine CompaniesManager::LoadTeams(CompaniesManager* manager, std::vector<std::
                                     JsonMap<std::vector<std::string>> teamSlugsPerCompany) {
   const auto teams = std::make_shared<Teams>();
   for (const std::string& companySlug : companySlugs)
-    if (const auto* teamSlugs = FindIn(teamSlugsPerCompany, companySlug))
+    if (const auto* teamSlugs = FindByKey(teamSlugsPerCompany, companySlug))
       for (const std::string& teamSlug : *teamSlugs) teams->Add(companySlug, teamSlug);
   manager->_signInSession->SetProperty(DEVICE_TEAMS_PROPERTY, teams);
   manager->StartTeamRequests(teams);

@@ -35,7 +35,7 @@ using Team = std::pair<std::string, std::string>;  // the slugs of the company a
 std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
   std::set<Team> teams;
   for (const std::string& companySlug : identity.CompaniesSlugs)
-    if (const auto* teamSlugs = FindIn(identity.TeamSlugsPerCompany, companySlug))
+    if (const auto* teamSlugs = FindByKey(identity.TeamSlugsPerCompany, companySlug))
       for (const std::string& teamSlug : *teamSlugs) teams.emplace(companySlug, teamSlug);
   return teams.size() == 1 ? std::optional(*teams.begin()) : std::nullopt;
 }
@@ -406,7 +406,7 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
     if (const auto team = OnlyTeamOf(*identity)) return team;
   if (!_signInSource->IsValid() || IdentityManager::IsSignInTokenForSuperdevice(_signInSource->CompanySlug)) return {};
   for (const std::string& companySlug : identity->CompaniesSlugs) {
-    const auto* teamSlugs = FindIn(identity->TeamSlugsPerCompany, companySlug);
+    const auto* teamSlugs = FindByKey(identity->TeamSlugsPerCompany, companySlug);
     _log->LogInfo(teamSlugs ? companySlug + " ||| " + Join(*teamSlugs, ",") : companySlug);
   }
   return std::pair(_signInSource->CompanySlug, _signInSource->TeamSlug);

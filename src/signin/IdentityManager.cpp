@@ -141,7 +141,7 @@ bool IdentityManager::HasLostTeamAccess() const {
   const auto& teamSlugsPerCompany = currentIdentity->TeamSlugsPerCompany;
   const bool hasAnyTeam =
       std::ranges::any_of(teamSlugsPerCompany, [](const auto& entry) { return !entry.second.empty(); });
-  const auto* activeCompanyTeamSlugs = FindIn(teamSlugsPerCompany, activeCompany->Slug);
+  const auto* activeCompanyTeamSlugs = FindByKey(teamSlugsPerCompany, activeCompany->Slug);
   return hasAnyTeam &&
          (!activeCompanyTeamSlugs || std::ranges::count(*activeCompanyTeamSlugs, activeCompany->TeamSlug) == 0);
 }

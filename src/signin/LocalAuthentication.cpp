@@ -23,7 +23,7 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
     _log->LogWarning("Authentication failed, because user haven`t any active lock services");
     return false;
   }
-  credential.Confirm(
+  credential.RequestCredential(
       TITLE_TEXT, credential.HasEnrolledFingerprint() ? AUTHENTICATION_REASON_WITH_FINGERPRINT : AUTHENTICATION_REASON,
       REQUEST_CODE_CONFIRM_DEVICE_CREDENTIALS, [self = Ref<LocalAuthentication>(this)](int, int resultCode) {
         if (self) self->OnUnlockResult(resultCode);

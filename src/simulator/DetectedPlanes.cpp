@@ -69,8 +69,8 @@ void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
 
 void DetectedPlanes::RemoveHiddenHits(std::vector<ArHit>& hits) const {
   const auto firstOpaqueHit = std::ranges::find_if(hits, [&](const ArHit& hit) {
-    return hit.TrackedId == _vehicleFloorId ||
-           std::ranges::find(_opaquePlaneIds, hit.TrackedId) != _opaquePlaneIds.end();
+    return hit.TrackableId == _vehicleFloorId ||
+           std::ranges::find(_opaquePlaneIds, hit.TrackableId) != _opaquePlaneIds.end();
   });
   if (firstOpaqueHit != hits.end()) hits.erase(firstOpaqueHit + 1, hits.end());
 }
@@ -149,7 +149,7 @@ std::optional<ArHit> CastRayAtPlane(const ArPlane& plane, const glm::vec3& origi
   // The negated comparison also excludes NaN, which is the cosine of a ray without a direction.
   if (!(incidenceCosine > 0) || heightAbovePlane < 0) return std::nullopt;
   ArHit hit;
-  hit.TrackedId = plane.Id;
+  hit.TrackableId = plane.Id;
   hit.DistanceMetres = heightAbovePlane / incidenceCosine;
   hit.HitPose = {origin + unitDirection * hit.DistanceMetres, plane.Centre.Rotation};
   const Vector3 distanceFromCentre =

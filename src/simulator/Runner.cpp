@@ -47,7 +47,7 @@ std::string Usage(const char* path, const PhoneProgram& program) {
   if (!program.PageNames.empty()) usage += "Pages: " + Join(program.PageNames, ", ") + "\n";
   for (const auto& [name, description] : program.Switches)
     usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + description + "\n";
-  return usage + OPTIONS_HELP + Script::Usage(program.Commands);
+  return usage + OPTIONS_HELP + Script::Usage(program.ScriptCommands);
 }
 
 std::filesystem::path UserDataFolder() {
@@ -170,7 +170,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   std::unique_ptr<Script> script;
   if (!options.ScriptPath.empty())
     script =
-        std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.Commands, options.ServerUrl);
+        std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.ScriptCommands, options.ServerUrl);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
     std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);

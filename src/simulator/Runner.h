@@ -33,7 +33,7 @@ struct PhoneProgram {
   std::function<void(const RunnerOptions&)> BuildScene;
   // Adds sensors to the phone. They read their own lines of the scenario.
   std::function<void(SimulatedPhone&)> AddSensors;
-  std::vector<ScriptCommand> Commands;  // the program's own commands for scripts
+  std::vector<ScriptCommand> ScriptCommands;  // the program's own commands for scripts
 };
 
 // Creates the phone and the engine, builds the program's scene, and runs until the application quits, the script ends

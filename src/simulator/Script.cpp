@@ -74,7 +74,7 @@ Vector2 ScreenPositionOf(SceneObject& object) {
 
 bool IsTouchable(SceneObject& object) {
   const auto hits = HitsAt(ScreenPositionOf(object));
-  return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
+  return !hits.empty() && hits.front().HitObject && hits.front().HitObject->IsChildOf(object);
 }
 
 // Returns the centres of all widgets that can be pressed now.
@@ -150,7 +150,8 @@ const Script::Command& Script::FindBuiltInCommand(const FileLine& line) {
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
   if (command == commands.end()) line.ThrowError("there is no command \"" + line.Command() + "\"; --help lists them.");
-  if (line.Count() < command->ArgumentCount || line.Count() > command->ArgumentCount + command->OptionalArgumentCount)
+  if (line.ArgumentCount() < command->ArgumentCount ||
+      line.ArgumentCount() > command->ArgumentCount + command->OptionalArgumentCount)
     line.ThrowError(std::string("expected ") + command->Usage + ".");
   return *command;
 }
@@ -171,7 +172,7 @@ void Script::CheckLine(const FileLine& line) {
                                 commandName == "pinch" || commandName == "turn" || commandName == "pose" ||
                                 commandName == "go" || commandName == "credential" || commandName == "clock";
   const std::vector<std::string> usageWords = Split(command.Usage, ' ');  // the first word is the command's name
-  for (std::size_t i = 0; takesOnlyNumbers && i < line.Count(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
+  for (std::size_t i = 0; takesOnlyNumbers && i < line.ArgumentCount(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
   const char* fileExtension = commandName == "screenshot" ? ".png" : commandName == "dump" ? ".json" : nullptr;
   if (fileExtension &&
       (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(fileExtension)))
@@ -182,8 +183,8 @@ const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
   for (const ScriptCommand& command : _programCommands) {
     const std::vector<std::string> usageWords = Split(command.Usage, ' ');
     if (usageWords.front() != line.Command()) continue;
-    if (line.Count() != usageWords.size() - 1) line.ThrowError("expected " + command.Usage + ".");
-    for (std::size_t i = 0; i < line.Count(); ++i)
+    if (line.ArgumentCount() != usageWords.size() - 1) line.ThrowError("expected " + command.Usage + ".");
+    for (std::size_t i = 0; i < line.ArgumentCount(); ++i)
       if (!usageWords[i + 1].starts_with('"')) line.NumberArgument(i, usageWords[i + 1].c_str());
     return &command;
   }
@@ -295,7 +296,7 @@ Routine Script::TapObject(FileLine line) {
   if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // computes the layout after this frame's changes
   const Vector2 tapPosition = ScreenPositionOf(object);
   const auto hits = HitsAt(tapPosition);
-  const SceneObject* topObject = hits.empty() ? nullptr : hits.front().Target.Get();
+  const SceneObject* topObject = hits.empty() ? nullptr : hits.front().HitObject.Get();
   if (!topObject) line.ThrowError(object.Path() + " cannot be touched at its position on the screen.");
   if (!topObject->IsChildOf(object) && !object.IsChildOf(*topObject))
     line.ThrowError(object.Path() + " is covered by " + topObject->Path() + ".");
@@ -328,7 +329,7 @@ Routine Script::TapPressableWidgets(FileLine line) {
   const auto widgetPosition = [&](std::size_t i) {
     return widgetPositions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % widgetPositions.size()];
   };
-  return line.Count() > 1 ? TapScreen(widgetPosition(0), widgetPosition(1)) : TapScreen(widgetPosition(0));
+  return line.ArgumentCount() > 1 ? TapScreen(widgetPosition(0), widgetPosition(1)) : TapScreen(widgetPosition(0));
 }
 
 Routine Script::TapScreen(Vector2 firstPosition, Vector2 secondPosition) {
@@ -353,8 +354,8 @@ Routine Script::UncoverObject(FileLine line) {
     if (object && IsTouchable(*object)) co_return;
     if (CurrentClock().FrameStartedAt() > deadline) {
       const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
-      const bool isObjectAtCentre = !hits.empty() && hits.front().Target;
-      line.ThrowError("cannot return to " + path + (isObjectAtCentre ? " from " + hits.front().Target->Path() : "") +
+      const bool isObjectAtCentre = !hits.empty() && hits.front().HitObject;
+      line.ThrowError("cannot return to " + path + (isObjectAtCentre ? " from " + hits.front().HitObject->Path() : "") +
                       ".");
     }
     if (SceneObject* button = FindPressableButton(buttonNames)) {
@@ -483,7 +484,7 @@ Routine Script::CallDemoServer(FileLine line) {
 
 Routine Script::SetPhoneState(FileLine line) {
   const std::string& command = line.Command();
-  const std::string firstArgument = line.Count() > 0 ? line.Text(0, "a value") : "";
+  const std::string firstArgument = line.ArgumentCount() > 0 ? line.Text(0, "a value") : "";
   if (command == "rotate") {
     const auto orientationIndex =
         std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), firstArgument) - ORIENTATIONS.begin();
@@ -493,13 +494,13 @@ Routine Script::SetPhoneState(FileLine line) {
                               : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.NumberArgument(0, "pixels")) *
                                                                  PixelsPerScriptPixel());
   } else if (command == "link") {
-    _phone.Links->LinkReceived.Invoke(firstArgument);
+    _phone.DeepLinks->LinkReceived.Invoke(firstArgument);
   } else if (command == "qr") {
     _phone.CameraFeed->ShowQrCode(firstArgument);
   } else if (command == "permission") {
-    _phone.Permissions->SetAnswer(firstArgument, line.Text(1, "an answer") == "granted");
+    _phone.Permissions->SetPermissionAnswer(firstArgument, line.Text(1, "an answer") == "granted");
   } else if (command == "credential") {
-    _phone.Credential->SetAnswer(static_cast<int>(line.NumberArgument(0, "a result")));
+    _phone.Credential->SetConfirmationResult(static_cast<int>(line.NumberArgument(0, "a result")));
   } else if (command == "network") {
     _phone.System->SetNetworkReachable(firstArgument == "up");
   } else if (command == "clock") {

@@ -45,7 +45,7 @@ class SimulatedAr : public IArSession {
   // The reported position and heading continue from their last values, so the origin is at another place.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
-  void JumpBy(const Vector3& jump) { _trackedPose.Position += jump; }
+  void JumpPositionBy(const Vector3& jump) { _trackedPose.Position += jump; }
   // Tracking works again, but does not recognise its surroundings. The position continues from its last reported value.
   void FailRelocalisation();
   // The user stands on the floor of a vehicle, at this height above the ground. The vehicle moves with the user. After

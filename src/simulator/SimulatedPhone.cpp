@@ -14,7 +14,7 @@ SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::
       Permissions(std::make_shared<SimulatedPermissions>()),
       Credential(std::make_shared<SimulatedCredential>()),
       System(std::make_shared<SimulatedSystem>(dataFolder, hasDisplay)),
-      Links(std::make_shared<SimulatedLinks>(std::move(startLink))),
+      DeepLinks(std::make_shared<SimulatedLinks>(std::move(startLink))),
       Screen(std::make_shared<SimulatedScreen>(scenario)),
       Touches(std::make_shared<SimulatedTouches>()),
       Ar(std::make_shared<SimulatedAr>(Walk, Permissions, scenario)),
@@ -30,7 +30,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
                    .Permissions = Permissions,
                    .DeviceCredential = Credential,
                    .KeyStore = std::make_shared<FileKeyStore>(System->DataFolder() / "keys"),
-                   .DeepLinks = Links,
+                   .DeepLinks = DeepLinks,
                    .System = System,
                    .Screen = Screen,
                    .Touches = Touches});

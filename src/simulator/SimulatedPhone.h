@@ -34,7 +34,7 @@ struct SimulatedPhone {
   const std::shared_ptr<SimulatedPermissions> Permissions;
   const std::shared_ptr<SimulatedCredential> Credential;
   const std::shared_ptr<SimulatedSystem> System;
-  const std::shared_ptr<SimulatedLinks> Links;
+  const std::shared_ptr<SimulatedLinks> DeepLinks;
   const std::shared_ptr<SimulatedScreen> Screen;
   const std::shared_ptr<SimulatedTouches> Touches;
   const std::shared_ptr<SimulatedAr> Ar;

@@ -31,7 +31,7 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
 
 void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
 
-void SimulatedPermissions::SetAnswer(const std::string& permission, bool isGranted) {
+void SimulatedPermissions::SetPermissionAnswer(const std::string& permission, bool isGranted) {
   const bool wasRefused = IsPermissionRefused(permission);
   _permissionAnswers[permission] = isGranted;
   if (isGranted && wasRefused)
@@ -44,8 +44,8 @@ bool SimulatedPermissions::IsPermissionRefused(const std::string& permission) co
   return answer != _permissionAnswers.end() && !answer->second;
 }
 
-void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,
-                                  std::function<void(int requestCode, int result)> onResult) {
+void SimulatedCredential::RequestCredential(const std::string&, const std::string&, int requestCode,
+                                            std::function<void(int requestCode, int result)> onResult) {
   PostToMainThread(
       [requestCode, result = _confirmationResult, onResult = std::move(onResult)] { onResult(requestCode, result); });
 }

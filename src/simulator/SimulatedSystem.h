@@ -18,7 +18,7 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   // Sets the answer to all further requests for this permission. The default is to grant them. A refusal also revokes
   // the permission at once. If the answer changes from refused to granted, the permission is granted at once, as if the
   // user had changed it in the system settings.
-  void SetAnswer(const std::string& permission, bool isGranted);
+  void SetPermissionAnswer(const std::string& permission, bool isGranted);
   bool IsPermissionRefused(const std::string& permission) const;
 
  private:
@@ -30,9 +30,9 @@ class SimulatedCredential : public IDeviceCredential {
  public:
   bool HasScreenLock() const override { return true; }
   bool HasEnrolledFingerprint() const override { return true; }
-  void Confirm(const std::string& title, const std::string& description, int requestCode,
-               std::function<void(int requestCode, int result)> onResult) override;
-  void SetAnswer(int result) { _confirmationResult = result; }
+  void RequestCredential(const std::string& title, const std::string& description, int requestCode,
+                         std::function<void(int requestCode, int result)> onResult) override;
+  void SetConfirmationResult(int result) { _confirmationResult = result; }
 
  private:
   int _confirmationResult = -1;

@@ -233,7 +233,7 @@ TEST_F(Calibrations, NewRecordsGetUserPositionAtNextSite) {
   const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
   double maxPositionError = 0;
   for (int frame = 0; frame < 15; ++frame) {
-    SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
+    SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture([&](const LocationEstimate& estimate, double) {
       maxPositionError =
           std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
     });
@@ -261,7 +261,7 @@ TEST_F(Calibrations, NewRecordGetsPoseWhenTrackingReturns) {
       const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
       const double trueHeading = Day.PhonePose().HeadingDegrees;
       double positionError = 0, headingError = 0;
-      SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
+      SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture(
           [&](const LocationEstimate& estimate, double measuredHeading) {
             positionError = GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation);
             headingError = std::abs(std::remainder(measuredHeading - trueHeading, 360.0));
@@ -286,7 +286,7 @@ TEST_F(CalibrationsNearCar, NewRecordGetsUserPositionAfterPhoneCall) {
   AnswerPhoneCall(Day);
   const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
   double maxPositionError = 0;
-  SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
+  SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture([&](const LocationEstimate& estimate, double) {
     maxPositionError =
         std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
   });
@@ -343,7 +343,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   firstCalibration.ConfirmPositionButtonClicked();
   Day.Wait(2);
   AlignMapWithStreet(Day, firstCalibration);
-  Day.Phone().Ar->JumpBy({1, 0, 1});
+  Day.Phone().Ar->JumpPositionBy({1, 0, 1});
   firstCalibration.GoToPositionCalibration();
   Day.Wait(1);
   walkNorth(4);
@@ -359,7 +359,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
 
   // Relocalisation fails during the calibration, and the location service is off. So the position must be marked as
   // uncertain.
-  Day.Phone().Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
+  Day.Phone().Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   for (const bool isRotatingMap : {false, true}) {
     MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
@@ -606,7 +606,7 @@ TEST_F(Calibrations, MapShowsUserCorrectlyDespiteDisplacedScene) {
 
 // Without the location service, the compass does not work either. The user corrects nothing by hand.
 TEST_F(Calibrations, SceneIsUncertainWithoutLocationService) {
-  Day.Phone().Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
+  Day.Phone().Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   ConfirmCalibration(Day, OpenCalibration(Day));
   EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain());

@@ -256,7 +256,7 @@ class CaptureDayTest : public CaptureRig {
       RunCoroutine(loadingTask, *MainScene);
       EXPECT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
       if (loadingTask.IsFaulted()) continue;  // the object was deleted
-      serials.push_back(FindIn(loadingTask.Result()->DynamicProperties, "Serial")->value_or(""));
+      serials.push_back(FindByKey(loadingTask.Result()->DynamicProperties, "Serial")->value_or(""));
     }
     return serials;
   }
@@ -702,7 +702,7 @@ class CaptureDayTest : public CaptureRig {
     const int interruptionKind = RandomBelow(4);
     if (interruptionKind == 0) return RestartWithRecorder();
     if (interruptionKind == 1) {
-      Phone->Links->LinkReceived.Invoke(SignInLink("demo"));
+      Phone->DeepLinks->LinkReceived.Invoke(SignInLink("demo"));
       Wait(10);
       ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene && IsSceneLoaded(); }));
     }
@@ -721,10 +721,10 @@ class CaptureDayTest : public CaptureRig {
       };
     };
     if (Random.TossCoin()) TriggerEventAndWait(Event::SignOutRequested, State::Authentication);
-    Phone->Links->LinkReceived.Invoke(SignInLink("field"));
+    Phone->DeepLinks->LinkReceived.Invoke(SignInLink("field"));
     ASSERT_TRUE(WaitUntil(isTeamActive("field")));
     Wait(RandomBelow(20));
-    Phone->Links->LinkReceived.Invoke(SignInLink("demo"));
+    Phone->DeepLinks->LinkReceived.Invoke(SignInLink("demo"));
     ASSERT_TRUE(WaitUntil(isTeamActive("north")));
     EXPECT_TRUE(WaitUntil([] {
       return std::ranges::all_of(UploadHistory().GetHistory(),

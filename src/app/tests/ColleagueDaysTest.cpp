@@ -105,7 +105,7 @@ class ColleagueDayTest : public CaptureRig {
   static std::map<std::string, std::string> ValuesOf(const PlacemarkFullDataViewModel& object) {
     std::map<std::string, std::string> values{{POSITION_KEY, PositionText(object.Latitude, object.Longitude)}};
     for (const char* valueName : {"Serial", "Owner"})
-      values[valueName] = FindIn(object.DynamicProperties, valueName)->value_or("");
+      values[valueName] = FindByKey(object.DynamicProperties, valueName)->value_or("");
     return values;
   }
   Values LoadSavedValues(const Record& record) {

@@ -251,7 +251,7 @@ TEST(RandomDays, FailedRelocalisationWarnsOnlyWithoutReceiver) {
     day.Wait(15);
     FailRelocalisation(day);
     day.Wait(2);
-    day.Phone().Ar->JumpBy({0.3f, 0, 0});
+    day.Phone().Ar->JumpPositionBy({0.3f, 0, 0});
     day.Wait(4);
     const bool isErrorExpected = gnssMode == GnssMode::Internal;
     EXPECT_EQ(IsSceneUncertain(), isErrorExpected);
@@ -308,7 +308,7 @@ class PipeSurvey {
   RandomDay Day;
 
  private:
-  static int VertexCount() { return FindComponent<TemplateLineRenderer>()->InsertionIndex(); }
+  static int VertexCount() { return FindComponent<TemplateLineRenderer>()->FindInsertionIndex(); }
   Ref<PlacemarkCreationMenuController> _objectForm;
 };
 
@@ -321,7 +321,7 @@ TEST(RandomDays, RefusesPointsUntilReceiverSendsNewFix) {
       PipeSurvey survey;
       isTrackingJump ? survey.Day.WalkTo(3, 31) : FailRelocalisation(survey.Day);
       survey.Day.Phone().Walk->SetSkyCovered(hasNoSatellites);
-      if (isTrackingJump) survey.Day.Phone().Ar->JumpBy({0.45f, 0, 0});
+      if (isTrackingJump) survey.Day.Phone().Ar->JumpPositionBy({0.45f, 0, 0});
       survey.Day.Wait(0.1);
       EXPECT_FALSE(survey.AddVertex());
       EXPECT_FALSE(survey.IsConfirmationShown());
@@ -430,7 +430,7 @@ TEST(RandomDays, AdjustButtonUsesFixDespiteTrackingJump) {
   day.Wait(15);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 5.0f, true);
   day.Wait(15);
-  day.Phone().Ar->JumpBy(FORWARD * 0.45f);
+  day.Phone().Ar->JumpPositionBy(FORWARD * 0.45f);
   day.Wait(0.1);
   day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(1);

@@ -161,7 +161,7 @@ void WalkUnderTrees(RandomDay& day, Dice& dice) {
 
 void OpenTeamLink(RandomDay& day, const std::string& team) {
   const int sceneLoadsBefore = day.SceneLoadCount();
-  day.Phone().Links->LinkReceived.Invoke("dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=" +
+  day.Phone().DeepLinks->LinkReceived.Invoke("dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=" +
                                          team);
   day.WaitFor("the team's records", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
 }
@@ -369,7 +369,7 @@ void MakeTrackingJump(RandomDay& day, Dice& dice) {
   if (dice.TossCoin()) Walk(day, dice, 10);
   const auto jumpLength = static_cast<float>(dice.Between(0.1, 0.5)),
              jumpHeading = static_cast<float>(dice.Between(0, 360));
-  day.Phone().Ar->JumpBy(FromEuler({0, jumpHeading, 0}) * FORWARD * jumpLength);
+  day.Phone().Ar->JumpPositionBy(FromEuler({0, jumpHeading, 0}) * FORWARD * jumpLength);
   if (dice.TossCoin()) Walk(day, dice, 10);
   if (jumpLength < MIN_DETECTED_JUMP) WalkAlongStreet(day, 8);
   day.Wait(4);

@@ -150,7 +150,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   day.WaitForScene();
   EXPECT_EQ(ShownWarnings(), "");
   day.Server().AddFault({.Path = "inradius", .Status = 503});
-  day.Phone().Links->LinkReceived.Invoke(
+  day.Phone().DeepLinks->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
   EXPECT_EQ(ShownWarnings(), "partial_success");
@@ -185,7 +185,7 @@ TEST(SceneNotices, ShowsTwoWarningsAlternately) {
   RandomDay day;
   day.WaitForScene();
   day.Server().AddFault({.Path = "inradius", .Status = 503});
-  day.Phone().Links->LinkReceived.Invoke(
+  day.Phone().DeepLinks->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
@@ -457,7 +457,7 @@ TEST(SceneNotices, TrackingJumpCausesNoReceiverWarning) {
   RandomDay day;
   day.WaitForScene();
   day.WalkTo(3, 40);
-  day.Phone().Ar->JumpBy({0, 0, 8});
+  day.Phone().Ar->JumpPositionBy({0, 0, 8});
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "");
 }
@@ -469,7 +469,7 @@ TEST(SceneNotices, IgnoresDistantReceiverAfterTrackingJump) {
   day.WalkTo(3, 40);
   day.Phone().Walk->SetReceiversLeftBehind(true);
   day.WalkTo(3, 60);
-  day.Phone().Ar->JumpBy({0, 0, 0.4f});
+  day.Phone().Ar->JumpPositionBy({0, 0, 0.4f});
   day.Wait(2);
   EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, day.Phone().Walk->ToGeo(day.PhonePose().Position)), 0.3);

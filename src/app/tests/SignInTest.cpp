@@ -27,7 +27,7 @@ class SignInTest : public ApplicationTest {
     std::filesystem::remove_all(PhoneFolder.Path);
     std::filesystem::create_directory(PhoneFolder.Path);
   }
-  void OpenLink(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
+  void OpenLink(const std::string& link) { Phone->DeepLinks->LinkReceived.Invoke(link); }
   static SceneObject* FindScreen(const char* screen) { return FindObject(screen); }
   // Presses the screen's close button. Returns false if the screen is not open or has no such button.
   static bool CloseScreen(const char* screen) {
@@ -94,7 +94,7 @@ class SignInTest : public ApplicationTest {
   static bool HasAccessTo(const std::string& team) {
     const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
     const std::vector<std::string> companyAndTeam = Split(team, '/');
-    const auto* accessibleTeams = FindIn(identity->TeamSlugsPerCompany, companyAndTeam.front());
+    const auto* accessibleTeams = FindByKey(identity->TeamSlugsPerCompany, companyAndTeam.front());
     return accessibleTeams && std::ranges::count(*accessibleTeams, companyAndTeam.back()) > 0;
   }
   static void LoadSceneOneKilometreAway() {
@@ -359,7 +359,7 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
     const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
   for (const auto& [unlockResult, expectedTeam] : cases) {
-    Phone->Credential->SetAnswer(unlockResult);
+    Phone->Credential->SetConfirmationResult(unlockResult);
     ChooseLastTeam();
     Rig->Wait(5);
     EXPECT_EQ(ActiveTeam(), expectedTeam);

@@ -20,8 +20,8 @@ std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
     } catch (const JsonError& error) {
       const auto recordId = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
       WriteLog(LogKind::Warning, Format("{0}{1} is left out: {2}", recordName,
-                                        recordId ? " (" + recordId->Json() + ")" : "", error.what()));
-      if (skippedIds) skippedIds->push_back(recordId ? recordId->Json() : element.Json());
+                                        recordId ? " (" + recordId->JsonText() + ")" : "", error.what()));
+      if (skippedIds) skippedIds->push_back(recordId ? recordId->JsonText() : element.JsonText());
     }
   });
   return records;

@@ -133,7 +133,7 @@ class BackendTest : public ::testing::Test {
     Session->SetProperty("SessionId", Guid::New());
     SignIn("old-token", "link-token");
     struct HostComponent : Component {};
-    Host = &SceneObject::Create("Host")->Add<HostComponent>();
+    RoutineHost = &SceneObject::Create("Host")->Add<HostComponent>();
   }
   ~BackendTest() override { StopHttp(); }
 
@@ -153,7 +153,7 @@ class BackendTest : public ::testing::Test {
   Task<> Run(Routine routine) { return RunUntilFinished(AsTask(std::move(routine))); }
   template <class T>
   Task<T> RunUntilFinished(Task<T> task) {
-    RunCoroutine(task, *Host);
+    RunCoroutine(task, *RoutineHost);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
   }
@@ -173,7 +173,7 @@ class BackendTest : public ::testing::Test {
   FakeServer Server;
   TestRig Rig;
   const SessionPtr Session = std::make_shared<TestSession>();
-  Ref<Component> Host;
+  Ref<Component> RoutineHost;
 };
 
 }  // namespace plom

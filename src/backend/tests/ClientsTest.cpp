@@ -357,7 +357,7 @@ TEST_F(ClientsTest, UploadsFilesAndRegistersCaptures) {
 }
 
 TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
-  HttpEventPublisher eventPublisher(*Host, Server.Url(), Session);
+  HttpEventPublisher eventPublisher(*RoutineHost, Server.Url(), Session);
   Server.SetResponse(500);
   TelemetryEvent telemetryEvent;
   telemetryEvent.EventType = "app_started";

@@ -344,7 +344,7 @@ TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
     requestTasks.emplace_back(
         client.Read<int>({.UrlTemplate = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
     requestTasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
-    RunCoroutine(requestTasks.back(), *Host);
+    RunCoroutine(requestTasks.back(), *RoutineHost);
   }
   ASSERT_TRUE(Rig.RunUntil([&] {
     return std::ranges::all_of(requestTasks, [](const auto& requestTask) { return requestTask.IsCompleted(); });
@@ -427,7 +427,7 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
        "The request timed out."},
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
-  for (const auto& testCase : cases) RunCoroutine(testCase.SendTask, *Host);
+  for (const auto& testCase : cases) RunCoroutine(testCase.SendTask, *RoutineHost);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
     char firstByte = 0;
     ASSERT_EQ(recv(silentServer.AcceptConnection(), &firstByte, 1, 0), 1);
@@ -460,7 +460,7 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyGetRequests) {
     auto routineHandle = RunCoroutine(
         AsTask(
             RestClient("http://" + silentServer.Address, Session).Send({.Method = httpMethod, .UrlTemplate = "data"})),
-        *Host);
+        *RoutineHost);
     const int connection = silentServer.AcceptConnection();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
@@ -481,7 +481,7 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   const MediaApiClient mediaClient("http://" + slowServer.Address, Session);
   const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
   const auto routineUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
-  RunCoroutine(routineUpload, *Host);
+  RunCoroutine(routineUpload, *RoutineHost);
   const int routineConnection = slowServer.AcceptConnection();
   const auto asyncUpload = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
   const int asyncConnection = slowServer.AcceptConnection();
@@ -505,7 +505,7 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   SilentServer slowServer;
   const auto companiesTask = AsTask(CompaniesApiClient("http://" + slowServer.Address, Session).GetCompanies());
-  RunCoroutine(companiesTask, *Host);
+  RunCoroutine(companiesTask, *RoutineHost);
   const int connection = slowServer.AcceptConnection();
   const std::string companiesJson = R"([{"Slug":"acme"}])";
   const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", companiesJson.size());

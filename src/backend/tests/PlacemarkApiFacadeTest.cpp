@@ -111,7 +111,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedDuringLoad) {
     return FakeResponse{200, body};
   });
   const auto loadTask = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
-  RunCoroutine(loadTask, *Host);
+  RunCoroutine(loadTask, *RoutineHost);
   ASSERT_TRUE(Rig.RunUntil([&] { return requestCount > 0; }));
   storedDepth = 2;
   Run(Facade->UpdatePlacemarkAttributes(FeatureLayer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();

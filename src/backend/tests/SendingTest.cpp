@@ -26,14 +26,14 @@ class SendingTest : public BackendTest {
  protected:
   SendingTest() {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
-    ShownToasts = &Host->Object().Add<ToastRecorder>();
+    ShownToasts = &RoutineHost->Object().Add<ToastRecorder>();
   }
   void Submit(const std::string& content, bool waitsWithoutTimeout = false) {
     IsFormOpen = false;
     Submitter.Send({.SendRequests =
                         [this, content] {
                           SentContents.push_back(content);
-                          return Submitter.ReportOutcomeOf(WaitForResponse(&NextResponse), "stored", "refused");
+                          return Submitter.RunAndReportOutcome(WaitForResponse(&NextResponse), "stored", "refused");
                         },
                     .OnStored = [this] { ++StoredCount; },
                     .ReopenForm = [this] { IsFormOpen = true; },
@@ -55,7 +55,7 @@ class SendingTest : public BackendTest {
   }
   std::vector<std::string> TakeToasts() { return std::exchange(ShownToasts->Texts, {}); }
 
-  Sending Submitter{*Host};
+  Sending Submitter{*RoutineHost};
   Response NextResponse = Response::Pending;
   std::vector<std::string> SentContents;
   int StoredCount = 0, ReloadCount = 0;

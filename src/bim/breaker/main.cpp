@@ -20,8 +20,8 @@ struct Sample {
 
 // Returns a file that uses all features of the converter: instances, morph targets, bones, lines, sparse accessors and
 // textures. It is small, so that random damage soon hits each part.
-std::string CreateFileWithAllFeatures(GlbWriter::Compression packing) {
-  GlbWriter writer(packing);
+std::string CreateFileWithAllFeatures(GlbWriter::Compression compression) {
+  GlbWriter writer(compression);
   MeshData squareMesh;
   squareMesh.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
   squareMesh.Normals.resize(4, FORWARD);
@@ -30,11 +30,11 @@ std::string CreateFileWithAllFeatures(GlbWriter::Compression packing) {
   const std::string primitive = writer.AddMesh(squareMesh);
   std::string skinnedPrimitive = primitive;
   const int jointAccessor =
-                writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
-            weightAccessor = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
-            bindMatrixAccessor = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
-            instancePositionAccessor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
-            instanceRotationAccessor = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
+                writer.AddNumbers(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
+            weightAccessor = writer.AddNumbers(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
+            bindMatrixAccessor = writer.AddNumbers(std::vector<Matrix4>(2, Matrix4(1))),
+            instancePositionAccessor = writer.AddNumbers(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
+            instanceRotationAccessor = writer.AddNumbers(std::vector<Vector4>(2, {0, 0, 0, 1})),
             linePositionAccessor = writer.AddSparsePositions(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
             morphOffsetAccessor = writer.AddSparsePositions(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
             imageView = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
@@ -66,13 +66,13 @@ std::vector<Sample> CreateSamples() {
     samples.push_back(std::move(sample));
   };
   const std::string encodedTexture = EncodePng(Image(8, 8, WHITE));
-  addSample(BimNodeType::I3sMesh, true, building.I3sMesh(), encodedTexture);
-  addSample(BimNodeType::I3sMesh, false, building.I3sMesh(), encodedTexture);
-  addSample(BimNodeType::IModel, true, building.IModel());
-  using enum GlbWriter::Packing;
-  for (const auto packing : {None, Views, Meshes, Quantized}) {
-    if (packing != Quantized) addSample(BimNodeType::GlbModel, true, building.Glb(packing));
-    addSample(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(packing));
+  addSample(BimNodeType::I3sMesh, true, building.CreateI3sMesh(), encodedTexture);
+  addSample(BimNodeType::I3sMesh, false, building.CreateI3sMesh(), encodedTexture);
+  addSample(BimNodeType::IModel, true, building.CreateIModel());
+  using enum GlbWriter::Compression;
+  for (const auto compression : {None, Views, Meshes, Quantized}) {
+    if (compression != Quantized) addSample(BimNodeType::GlbModel, true, building.CreateGlb(compression));
+    addSample(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(compression));
   }
   return samples;
 }

@@ -76,7 +76,7 @@ class CompressedBuilding : public testing::TestWithParam<GlbWriter::Compression>
 
 TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
   const DemoBuilding building(2);
-  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), building.Glb(GetParam()));
+  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), building.CreateGlb(GetParam()));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), building.Elements().size());
   for (const ConvertedMesh& part : chunks[0]) {
@@ -98,10 +98,10 @@ INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
   const DemoBuilding building(2);
-  const auto i3sChunks = ConvertFile(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(), building.I3sTexture());
+  const auto i3sChunks = ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(), building.CreateI3sTexture());
   const auto i3sChunksWithoutNormals =
-      ConvertFile(CreateNode(BimNodeType::I3sMesh), building.I3sMesh(false), building.I3sTexture());
-  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), building.IModel());
+      ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(false), building.CreateI3sTexture());
+  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), building.CreateIModel());
   const std::size_t elementCount = building.Elements().size();
   ASSERT_EQ(i3sChunks.size(), elementCount);
   ASSERT_EQ(iModelChunks.size(), elementCount);
@@ -120,7 +120,7 @@ TEST(Formats, AllFormatsGiveTheSameShapes) {
     }
   }
   const auto nonInteractiveChunks =
-      ConvertFile(CreateNode(BimNodeType::I3sMesh, false), building.I3sMesh(), building.I3sTexture());
+      ConvertFile(CreateNode(BimNodeType::I3sMesh, false), building.CreateI3sMesh(), building.CreateI3sTexture());
   ASSERT_EQ(nonInteractiveChunks.size(), 1u);
   EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Positions.size(), 3 * building.TriangleCount());
   // One submesh for each of the four texture regions, and one for the glass.
@@ -265,7 +265,7 @@ TEST(Formats, InvalidFilesAreRefused) {
     std::string Bytes;
   } cases[] = {
       {"half a header", I3sMesh, "1234"},
-      {"an incomplete file", I3sMesh, building.I3sMesh().substr(0, 5000)},
+      {"an incomplete file", I3sMesh, building.CreateI3sMesh().substr(0, 5000)},
       {"a count whose size overflows", I3sMesh, std::string("\xFC\xFF\xFF\x7F\1\0\0\0", 8) + std::string(200, 'x')},
       {"a negative count", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
       {"a range after the end", I3sMesh, SmallI3s(0, 1)},
@@ -280,7 +280,7 @@ TEST(Formats, InvalidFilesAreRefused) {
       {"a negative vertex index", IModel, SmallIModel(168, 3, 3, -1)},
       {"an incomplete second element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
       {"no glTF file", GlbModel, std::string(200, 'x')},
-      {"an incomplete file", GlbModel, building.Glb().substr(0, 20000)},
+      {"an incomplete file", GlbModel, building.CreateGlb().substr(0, 20000)},
       {"a mesh that does not exist", GlbModel, SmallGlb(TriangleJson(R"({"mesh":7})"))},
       {"a node that contains itself", GlbModel, SmallGlb(TriangleJson(cyclicNodes))},
       {"nodes that are nested too deeply", GlbModel, SmallGlb(TriangleJson(deeplyNestedNodes + ",{}"))},
@@ -413,9 +413,9 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
   // Adds two instances. The second instance is rotated by 180° and twice as large.
-  const int positionAccessor = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
-            rotationAccessor = writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),
-            scaleAccessor = writer.Add(std::vector{Vector3(1), Vector3(2)});
+  const int positionAccessor = writer.AddNumbers(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
+            rotationAccessor = writer.AddNumbers(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),
+            scaleAccessor = writer.AddNumbers(std::vector{Vector3(1), Vector3(2)});
   const auto chunk = ConvertFile(
       CreateNode(BimNodeType::GlbModel),
       writer.CreateFile(
@@ -485,7 +485,7 @@ TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
 TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
   const std::string primitive = writer.AddMesh(CreateTriangle());
-  const int openDoorAccessor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
+  const int openDoorAccessor = writer.AddNumbers(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
             raisedEdgeAccessor = writer.AddSparsePositions(3, {1}, {{0, 4, 0}});
   const auto chunk = ConvertFile(
       CreateNode(BimNodeType::GlbModel),
@@ -501,10 +501,10 @@ TEST(Formats, BonesMoveVertices) {
   MeshData triangleMesh = CreateTriangle();
   for (Vector3& vertex : triangleMesh.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
   const std::string primitive = writer.AddMesh(triangleMesh);
-  const int jointAccessor = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
+  const int jointAccessor = writer.AddNumbers(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
             weightAccessor =
-                writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
-  const int bindMatrixAccessor = writer.Add(std::vector<Matrix4>(2, Matrix4(1)));
+                writer.AddNumbers(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
+  const int bindMatrixAccessor = writer.AddNumbers(std::vector<Matrix4>(2, Matrix4(1)));
   std::string skinnedPrimitive = primitive;
   skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
                           Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
@@ -580,7 +580,7 @@ TEST(Formats, ConvertsLoopsAndStripsToLines) {
   for (const auto& [primitiveMode, expectedIndices] : cases) {
     GlbWriter writer;
     const int positionAccessor =
-        writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
+        writer.AddNumbers(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
     const auto lineMesh = ConvertSingleMesh(writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
                positionAccessor, primitiveMode)));
@@ -596,7 +596,7 @@ TEST(Formats, MeshUsesCoordinateSetOfMainTexture) {
   SetConsoleLogEnabled(false);
   GlbWriter writer;
   std::string primitive = writer.AddMesh(CreateTriangle());
-  const int secondCoordinatesAccessor = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
+  const int secondCoordinatesAccessor = writer.AddNumbers(std::vector<Vector2>(3, {0.25f, 0.25f}));
   primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", secondCoordinatesAccessor));
   const int imageView = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
   const auto part = ConvertSingleMesh(writer.CreateFile(Format(

@@ -17,7 +17,7 @@ namespace plom {
 namespace {
 
 TexturePtr CreateTexture(int width, int height, std::shared_ptr<int> creationCount = std::make_shared<int>()) {
-  return Texture::FromSource(
+  return Texture::CreateFromPixelSource(
       width, height,
       [=] {
         ++*creationCount;
@@ -75,7 +75,7 @@ TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
 
 TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
   ModelTextures modelTextures;
-  const TexturePtr damagedTexture = Texture::FromSource(
+  const TexturePtr damagedTexture = Texture::CreateFromPixelSource(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
   PrepareAllTextures(modelTextures, {damagedTexture});
   EXPECT_TRUE(modelTextures.IsReady(damagedTexture));
@@ -180,7 +180,7 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
 
 // Each part has its own renderer. Parts with the same texture and material must be drawn in one call.
 TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
-  const auto glbFile = std::make_shared<const std::string>(DemoBuilding(6).Glb());
+  const auto glbFile = std::make_shared<const std::string>(DemoBuilding(6).CreateGlb());
   const auto convertedParts = GlbModelConverter().CreateConversions({}, {glbFile, nullptr}).at(0)();
   ModelTextures modelTextures;
   const auto isTextureReady = [&](const ConvertedMesh& part) {

@@ -95,7 +95,7 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
-  const auto measuredHeight = MeasureHeight();
+  const auto measuredHeight = MeasurePhoneHeight();
   if (!measuredHeight || !(_lastGroundPosition || measuredHeight->IsPlausible())) return;
   if (_lastGroundPosition) _isTerrainReliable = true;  // the scene's height follows the ground from now on
   const float phoneHeight = measuredHeight->AboveGround;
@@ -121,7 +121,7 @@ void ArHeightCorrector::OnTrackingJumped(const Vector3& jump) {
   if (_lastGroundPosition && glm::length(jump) < MAX_TRACKING_JUMP) *_lastGroundPosition += jump;
 }
 
-std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
+std::optional<PhoneHeight> ArHeightCorrector::MeasurePhoneHeight() {
   const Vector3 cameraPosition = _camera->Position();
   const auto floorPosition = _spatialIntersectionDetector->GetIntersection(cameraPosition, -UP);
   if (!floorPosition) return std::nullopt;

@@ -44,7 +44,7 @@ class ArHeightCorrector {
   void Correct();
   // Returns the phone's heights, or empty if tracking has found no surface below the phone. Call this regularly, even
   // while nothing is corrected: otherwise, the corrector cannot distinguish the ground from a trench.
-  std::optional<PhoneHeight> MeasureHeight();
+  std::optional<PhoneHeight> MeasurePhoneHeight();
   // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
   void ForceNextCorrection() { _positionsAtLastLift.reset(); }
   // Deletes the stored ground. Call this if the ground's position has changed, but the scene's height is still right.

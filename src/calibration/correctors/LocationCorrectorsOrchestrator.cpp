@@ -142,7 +142,7 @@ void LocationCorrectorsOrchestrator::CorrectArHeight() {
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();
   else
-    _arHeightCorrector->MeasureHeight();
+    _arHeightCorrector->MeasurePhoneHeight();
 }
 
 std::shared_ptr<LocationCorrectorsOrchestrator> CorrectorsOrchestratorFactory::Create(

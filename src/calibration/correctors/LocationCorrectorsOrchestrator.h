@@ -40,8 +40,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   }
 
   void OnCalibrated() { _arHeightCorrector->OnCalibrated(); }
-  std::optional<PhoneHeight> MeasureHeight() {
-    return _trackingWatch->IsTrackingLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
+  std::optional<PhoneHeight> MeasurePhoneHeight() {
+    return _trackingWatch->IsTrackingLost() ? std::nullopt : _arHeightCorrector->MeasurePhoneHeight();
   }
 
  private:

@@ -9,10 +9,10 @@ class AdjustmentScreenTest : public CalibrationTest {
   void OpenAdjustmentScreen(MeasurementSystem system = MeasurementSystem::Metric) {
     Screen = Instantiate(BuildAdjustmentCalibrationScreen, "Adjustment");
     Menu = Screen->Get<AdjustmentCalibrationMenuController>();
-    Menu->Initialize({.HeightValue = 170,
-                      .DirectionValue = -40,
+    Menu->Initialize({.CameraHeightCentimetres = 170,
+                      .SceneRotationDegrees = -40,
                       .VerticalDriftResolver = [this] { return Drift; },
-                      .MeasureHeight = [this] { return MeasuredHeight; },
+                      .MeasurePhoneHeight = [this] { return MeasuredHeight; },
                       .MeasurementSystem = system});
     const auto createEventReporter = [this](const char* eventName) {
       return [this, eventName](float change) { ReportedEvents.push_back(Format("{0} {1:F1}", eventName, change)); };

@@ -490,7 +490,7 @@ TEST_F(CalibrationTest, DistinguishesMapProvidersWithEqualNames) {
   EXPECT_EQ(Options->GetOptions().MapProvider, MapProvider::Bing);
 
   // If the company no longer has the chosen custom provider, the button shows the last standard provider.
-  providerOption.OnValueChangeEvent.Invoke(4);
+  mapProviderOption.OnValueChangeEvent.Invoke(4);
   DestroyNow(Screen);
   Session->SetProperty("ActiveCompany", Company);
   OpenCalibration();

@@ -67,7 +67,7 @@ TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   OpenCalibration(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
   ASSERT_FALSE(Result);
-  CameraObject->Get<Tracking>()->Ar->JumpBy({0.2f, 0, -0.35f});
+  CameraObject->Get<Tracking>()->Ar->JumpPositionBy({0.2f, 0, -0.35f});
   ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
   EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
 }
@@ -206,11 +206,11 @@ TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   EXPECT_EQ(report.front().first, "IsValid");
   EXPECT_EQ(report[1].first, "GnssDeviceId");
   EXPECT_EQ(report.back().first, "EndDetection");
-  EXPECT_LE(JsonDocument(*FindIn(report, "CameraPositions")).Root().Count(), 41u);
+  EXPECT_LE(JsonDocument(*FindByKey(report, "CameraPositions")).Root().Count(), 41u);
   EXPECT_EQ(JsonDocument(ToText(walkDetector.State())).Root().RequiredMember("type").AsText(), "State");
   walkDetector.Stop();
   EXPECT_EQ(walkDetector.State().InvalidReason, "Initial state");
-  EXPECT_EQ(*FindIn(TelemetryOf(walkDetector.State()), "OriginGeoPosition"), "null");
+  EXPECT_EQ(*FindByKey(TelemetryOf(walkDetector.State()), "OriginGeoPosition"), "null");
 }
 
 // For exact fixes, DirectionCorrector is better than WalkDirectionDetector, whose results must then be ignored.

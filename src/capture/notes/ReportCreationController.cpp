@@ -181,7 +181,7 @@ void ReportCreationController::MakePhotoButtonPressed() {
 
 void ReportCreationController::DetermineMediaLocation(const NoteMediaPtr& media) {
   _captureLocator->CreateCapturePose();
-  _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
+  _captureLocator->LocateCapture([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
     const auto locatedMedia = weakMedia.lock();
     if (!locatedMedia) return;
     locatedMedia->UserLocation = estimate.Position;
@@ -327,7 +327,7 @@ void ReportCreationController::StartSendingNote() {
 Routine ReportCreationController::Send(ReportCreationController* note) {
   const Routine waiting = note->_sending.RunWithCancelButton(WaitForFinishedVideo(note));
   co_yield waiting;
-  const Routine sending = note->_sending.ReportOutcomeOf(
+  const Routine sending = note->_sending.RunAndReportOutcome(
       SendMediaAndNote(note), "SystemMessages/successfully_to_send_report", "SystemMessages/failed_to_send_report");
   co_yield sending;
 }

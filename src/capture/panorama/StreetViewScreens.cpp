@@ -64,7 +64,7 @@ void StreetViewHeightAdjustmentController::SliderValueChanged(float height) {
 }
 
 void StreetViewHeightAdjustmentController::DisplayCameraHeight(float height) {
-  HeightLabel->SetText(CentimetresText(height, _measurementSystem));
+  HeightLabel->SetText(CentimetresOrInchesText(height, _measurementSystem));
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {

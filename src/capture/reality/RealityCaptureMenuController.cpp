@@ -321,8 +321,8 @@ void RealityCaptureMenuController::WriteCoordinates() {
   std::vector<RecordedPose>& samples = _videoRegistration->Coordinates;
   samples.push_back(TakePoseSample());
   const double yawMinusHeading = CameraYawMinusHeading();
-  _captureLocator->Locate([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawMinusHeading,
-                           history = _uploadHistory](const LocationEstimate& estimate, double heading) {
+  _captureLocator->LocateCapture([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawMinusHeading,
+                                  history = _uploadHistory](const LocationEstimate& estimate, double heading) {
     RecordedPose& poseSample = registration->Coordinates[sampleIndex];
     poseSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
     if (!poseSample.Validated) SetPosition(poseSample, estimate);

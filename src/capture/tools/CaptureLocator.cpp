@@ -130,7 +130,9 @@ void CaptureLocator::OnPause(bool isPaused) {
 
 void CaptureLocator::UpdateCapturePose() { *_capturePose = PhonePose::Current(); }
 
-void CaptureLocator::Locate(Listener listener) { LocateCapturedPoint(MainCamera().Position(), std::move(listener)); }
+void CaptureLocator::LocateCapture(Listener listener) {
+  LocateCapturedPoint(MainCamera().Position(), std::move(listener));
+}
 
 void CaptureLocator::LocateCapturedPoint(const Vector3& pointInScene, Listener listener) {
   UpdateCapturePose();

@@ -23,8 +23,8 @@ class CaptureLocator : public Component {
   // Call it before each photo, video or scan. The other methods then belong to this capture.
   void CreateCapturePose() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
-  void Locate(Listener listener);
-  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for this point
+  void LocateCapture(Listener listener);
+  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // like LocateCapture(), for this point
   // Call this regularly during a video, because the limits of time and distance count from the end of the video.
   void UpdateCapturePose();
 

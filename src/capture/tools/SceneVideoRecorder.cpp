@@ -30,7 +30,7 @@ bool SceneVideoRecorder::HasFreeSpace() const {
 }
 
 Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
-  const auto continuousDrawingToken = DrawEveryFrame();  // draws each frame, so that the camera image is up to date
+  const auto continuousDrawingToken = RequestDrawing();  // draws each frame, so that the camera image is up to date
   while (recorder->_recordingFailure.empty() && recorder->HasFreeSpace()) {
     co_yield EndOfFrame{};
     recorder->AddFrame();

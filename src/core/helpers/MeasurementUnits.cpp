@@ -20,7 +20,7 @@ std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int dig
   return FormatNumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
 }
 
-std::string CentimetresText(float centimetres, MeasurementSystem system) {
+std::string CentimetresOrInchesText(float centimetres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric ? Format("{0:F0}CM", centimetres)
                                              : Format("{0:F0}\"", centimetres / CENTIMETRES_PER_INCH);
 }

@@ -11,7 +11,7 @@ namespace plom {
 // unknown measurement system.
 std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem system);
 
-std::string CentimetresText(float centimetres, MeasurementSystem system);  // "170CM", or in inches "67""
+std::string CentimetresOrInchesText(float centimetres, MeasurementSystem system);  // "170CM", or in inches "67""
 
 inline constexpr float CENTIMETRES_PER_INCH = 2.54f;
 double MeterToFeetConverter(double meters);

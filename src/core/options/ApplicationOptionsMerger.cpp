@@ -7,7 +7,7 @@ using Providers = JsonMap<std::optional<Guid>>;
 
 Providers MergeProviders(Providers mergedProviders, const Providers& localProviders) {
   for (auto& [companyKey, provider] : mergedProviders)
-    if (const auto* localProvider = FindIn(localProviders, companyKey)) provider = *localProvider;
+    if (const auto* localProvider = FindByKey(localProviders, companyKey)) provider = *localProvider;
   return mergedProviders;
 }
 

@@ -37,7 +37,7 @@ ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& activeCompany, con
   if (options.Language == BuiltInOptions().Language) options.Language = ApplicationLanguage();
   for (const CompanyPtr& company : companies) {
     const std::string companyKey = CompanyKey(company->Id, company->TeamSlug);
-    if (FindIn(options.CustomMapProviders, companyKey))
+    if (FindByKey(options.CustomMapProviders, companyKey))
       throw std::runtime_error("The company and team " + companyKey + " occur twice.");
     options.CustomMapProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomMapProvider);
     options.CustomElevationProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomElevationProvider);
@@ -92,7 +92,7 @@ std::string BaseApplicationOptionsManager::ActiveCompanyId() const {
 
 std::optional<Guid> BaseApplicationOptionsManager::FindCustomTilesProvider(const Providers& providers,
                                                                            std::string_view companyKey) {
-  const auto* provider = FindIn(providers, companyKey);
+  const auto* provider = FindByKey(providers, companyKey);
   return provider ? *provider : std::nullopt;
 }
 

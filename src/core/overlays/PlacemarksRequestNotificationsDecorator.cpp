@@ -70,7 +70,7 @@ void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {
     throw std::runtime_error("The GIS is unavailable.");
 }
 
-RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search) {
+RoutineOf<PlacemarksSearchResultPtr> SearchAndNotifyUser(RoutineOf<PlacemarksSearchResultPtr> search) {
   PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
   const auto searchTask = decorator.Decorate();
   const std::shared_ptr<void> toastHider(nullptr, [&](void*) { decorator.Dispose(); });

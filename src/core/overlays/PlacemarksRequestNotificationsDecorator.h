@@ -35,7 +35,7 @@ void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
 // Runs a search, shows the messages of PlacemarksRequestNotificationsDecorator, and yields the result. Throws if the
 // search or ThrowIfGisUnavailable() throws. If this routine is stopped, the message is hidden.
-RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
+RoutineOf<PlacemarksSearchResultPtr> SearchAndNotifyUser(RoutineOf<PlacemarksSearchResultPtr> search);
 
 // Shows a message that records are missing, unless all of these records were reported before.
 void WarnAboutMissingRecords(const std::vector<std::string>& recordIds);

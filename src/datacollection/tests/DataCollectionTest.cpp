@@ -92,10 +92,10 @@ TEST_F(DataCollectionTest, ShowsNewObjectWhereItWasPlaced) {
       Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetPlacemark("acme", "north", "water", "water-new-1"))
           .Result();
   EXPECT_NEAR(recordedHydrant->Altitude.value_or(0), 0.5, 0.02);
-  EXPECT_EQ(*FindIn(recordedHydrant->DynamicProperties, "Serial"), "H 17");
+  EXPECT_EQ(*FindByKey(recordedHydrant->DynamicProperties, "Serial"), "H 17");
 
   EXPECT_EQ(hydrant->Template->Id, templateId);
-  EXPECT_EQ(*FindIn(hydrant->Template->DynamicProperties, "Serial"), "H 17");
+  EXPECT_EQ(*FindByKey(hydrant->Template->DynamicProperties, "Serial"), "H 17");
   OpenMenu();
   Menu->TemplateMenu->TemplateSelected.Invoke(hydrant, nullptr);
   EXPECT_EQ(FindTextField("Serial").Text(), "H 17");
@@ -331,7 +331,7 @@ TEST_F(DataCollectionTest, KeepsInputAfterFailedRequests) {
   EXPECT_FALSE(IsPlacemarkShown("water-new-2")) << "it was created twice";
   const auto recordedHydrant =
       Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetPlacemark("acme", "north", "water", "water-new-1"));
-  EXPECT_EQ(*FindIn(recordedHydrant.Result()->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordedHydrant.Result()->DynamicProperties, "Remarks"), "Leaks");
 }
 
 // After a gateway timeout, the user presses "Done" again at once. The server may still store the first object.
@@ -390,7 +390,7 @@ TEST_F(DataCollectionTest, UpdatesFormAfterAttributeWasRemoved) {
   Menu->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_TRUE(IsPlacemarkShown("water-new-2"));  // the refused object has used up the id water-new-1
-  EXPECT_EQ(*FindIn(FindTemplate("Hydrant")->Template->DynamicProperties, "Serial"), "H 17");
+  EXPECT_EQ(*FindByKey(FindTemplate("Hydrant")->Template->DynamicProperties, "Serial"), "H 17");
 }
 
 TEST_F(DataCollectionTest, SavesChangesMadeBeforeLateResponse) {
@@ -414,7 +414,7 @@ TEST_F(DataCollectionTest, SavesChangesMadeBeforeLateResponse) {
   const CompaniesApiClient recordsClient(Server.Url(), SessionProperties());
   const PlacemarkFullPtr serverRecord =
       Run(recordsClient.GetPlacemark("acme", "north", "water", "water-new-1")).Result();
-  EXPECT_EQ(*FindIn(serverRecord->DynamicProperties, "Serial"), "H 18");
+  EXPECT_EQ(*FindByKey(serverRecord->DynamicProperties, "Serial"), "H 18");
   const Vector3 recordedPosition = Scene->GeoCoordinateToWorld({serverRecord->Latitude, serverRecord->Longitude});
   EXPECT_NEAR(recordedPosition.x, 5, 0.01);
   const double groundHeight =

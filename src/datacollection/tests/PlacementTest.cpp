@@ -716,7 +716,8 @@ TEST_F(PlacementTest, RefusesTargetsOutOfReach) {
       EXPECT_EQ(Notifications->LastText() == refusalMessage, pitch < 20) << pitch;
     }
     EXPECT_FALSE(SubmittedForm.Geometry);
-    EXPECT_EQ(FindComponent<TemplateLineRenderer>() ? FindComponent<TemplateLineRenderer>()->InsertionIndex() : 1, 1);
+    EXPECT_EQ(FindComponent<TemplateLineRenderer>() ? FindComponent<TemplateLineRenderer>()->FindInsertionIndex() : 1,
+              1);
   }
 }
 

@@ -114,7 +114,7 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
 
   const DemoSite demoSite(DemoSite::DemoDescriptionPath());
   const auto locationQuery = [&](SitePoint point) {
-    const GeoCoordinate coordinate = demoSite.CoordinateOf(point);
+    const GeoCoordinate coordinate = demoSite.ToGeoCoordinate(point);
     return Format("?location={0},{1}&radius=10", coordinate.Latitude, coordinate.Longitude);
   };
   const auto nearestImageEast = [&](SitePoint point) {

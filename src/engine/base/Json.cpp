@@ -239,7 +239,7 @@ std::string JsonValue::AsText() const {
   }
 }
 
-std::string JsonValue::Json() const { return ToJson(As<JsonNode>()); }
+std::string JsonValue::JsonText() const { return ToJson(As<JsonNode>()); }
 
 std::optional<JsonValue> JsonValue::Member(std::string_view name) const {
   std::optional<JsonValue> foundMember;

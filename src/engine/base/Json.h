@@ -50,7 +50,7 @@ using JsonMap = std::vector<std::pair<std::string, V>>;
 
 // Returns the value of this key, or null if the map does not contain the key.
 template <class V>
-const V* FindIn(const JsonMap<V>& map, std::string_view key) {
+const V* FindByKey(const JsonMap<V>& map, std::string_view key) {
   for (const auto& [name, value] : map)
     if (name == key) return &value;
   return nullptr;
@@ -72,7 +72,7 @@ class JsonValue {
   double AsDouble() const;
   std::string AsText() const;
   std::string_view AsRawText() const;  // throws a JsonError if the value is no text
-  std::string Json() const;            // the value as compact JSON
+  std::string JsonText() const;        // the value as compact JSON
 
   template <class T>
   T As() const;

@@ -33,7 +33,7 @@ std::vector<std::string> SplitWords(const std::string& line, const std::string& 
 }  // namespace
 
 const std::string& FileLine::Text(std::size_t index, const char* meaning) const {
-  if (index >= Count()) ThrowError(std::string("expected ") + meaning + " after \"" + Command() + "\".");
+  if (index >= ArgumentCount()) ThrowError(std::string("expected ") + meaning + " after \"" + Command() + "\".");
   return _words[index + 1];
 }
 
@@ -45,7 +45,7 @@ double FileLine::NumberArgument(std::size_t index, const char* meaning) const {
 }
 
 double FileLine::NumberArgumentOr(std::size_t index, double defaultNumber, const char* meaning) const {
-  return index < Count() ? NumberArgument(index, meaning) : defaultNumber;
+  return index < ArgumentCount() ? NumberArgument(index, meaning) : defaultNumber;
 }
 
 const std::string& FileLine::ChoiceArgument(std::size_t index, const std::vector<std::string>& allowedWords) const {

@@ -21,7 +21,7 @@ class FileLine {
       : _file(std::move(file)), _lineNumber(lineNumber), _words(std::move(words)) {}
 
   const std::string& Command() const { return _words.front(); }
-  std::size_t Count() const { return _words.size() - 1; }  // number of arguments
+  std::size_t ArgumentCount() const { return _words.size() - 1; }  // number of arguments
   // Text() and NumberArgument() return the argument at this index. They throw a FileLineError if the argument is
   // missing or has the wrong type. "meaning" describes the argument in the error's text, such as "degrees of error".
   const std::string& Text(std::size_t index, const char* meaning) const;

@@ -42,7 +42,7 @@ void DrawList::CollectItemsInView(const Camera& camera) {
   RendererList::OfScene().VisitInView(camera.ProjectionMatrix() * camera.ViewMatrix(), [&](const Renderer& renderer) {
     if (!(camera.LayerMask >> renderer.Object().Layer() & 1)) return;
     ++_objectCount;
-    renderer.AddTo(*this);
+    renderer.AddToDrawList(*this);
   });
   SortItems();
 }

@@ -136,14 +136,14 @@ Bounds MeshBatch::TransformedBounds(const Matrix4& localToFrame) const {
   return bounds.Transformed(localToFrame);
 }
 
-void MeshBatch::AddTo(DrawList& list) const {
+void MeshBatch::AddToDrawList(DrawList& list) const {
   if (!_areMeshesMerged) return;
   for (const MergedMesh& mergedMesh : _mergedMeshes) {
     if (list.IsDrawnOpaque(SharedMaterials(), *mergedMesh.Mesh) && GpuMesh::CanDraw(*mergedMesh.Mesh))
       list.Add(*this, *mergedMesh.Mesh, Object().LocalToWorld());
     else
       for (std::size_t i = mergedMesh.FirstPart; i < mergedMesh.EndPart; ++i)
-        if (_parts[i].SourceRenderer) _parts[i].SourceRenderer->AddTo(list);
+        if (_parts[i].SourceRenderer) _parts[i].SourceRenderer->AddToDrawList(list);
   }
 }
 

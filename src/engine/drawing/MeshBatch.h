@@ -14,7 +14,7 @@ class MeshBatch : public Renderer {
   void MergeAfterDelay();
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
   void OnEnabled() override;
   void OnDisabled() override;
 

@@ -105,7 +105,7 @@ Bounds MeshRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
-void MeshRenderer::AddTo(DrawList& list) const {
+void MeshRenderer::AddToDrawList(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());
 }
 
@@ -129,9 +129,9 @@ Bounds LineRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   return {bounds.Minimum - margin, bounds.Maximum + margin};
 }
 
-void LineRenderer::AddTo(DrawList& list) const {
+void LineRenderer::AddToDrawList(DrawList& list) const {
   ThickLine line{Points,
-                 Loop,
+                 IsClosed,
                  StartWidth,
                  EndWidth,
                  StartColour,
@@ -155,7 +155,7 @@ void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   auto& line = static_cast<LineRenderer&>(copy);
   line.Points = Points;
   line.UseWorldSpace = UseWorldSpace;
-  line.Loop = Loop;
+  line.IsClosed = IsClosed;
   line.StartWidth = StartWidth;
   line.EndWidth = EndWidth;
   line.StartColour = StartColour;
@@ -171,7 +171,7 @@ Bounds SpriteRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(localToFrame);
 }
 
-void SpriteRenderer::AddTo(DrawList& list) const {
+void SpriteRenderer::AddToDrawList(DrawList& list) const {
   if (!Sprite) return;
   const Vector2 size = Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre;
   const Matrix4 localToWorld =

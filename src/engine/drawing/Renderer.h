@@ -34,7 +34,7 @@ class Renderer : public Component {
   bool IsVisible() const;  // true if the renderer is in a camera's view, even if no frames are drawn
 
   // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see the renderer.
-  virtual void AddTo(DrawList& list) const = 0;
+  virtual void AddToDrawList(DrawList& list) const = 0;
   // The same as WorldBounds(), but computed only if something may have changed.
   const Bounds& CachedBounds() const;
 
@@ -77,7 +77,7 @@ class MeshRenderer : public Renderer {
   Mesh& OwnMesh();
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -94,7 +94,7 @@ class LineRenderer : public Renderer {
   LineRenderer();
   std::vector<Vector3> Points;
   bool UseWorldSpace = true;
-  bool Loop = false;
+  bool IsClosed = false;
   float StartWidth = 0.1f;
   float EndWidth = 0.1f;
   Colour StartColour = WHITE;
@@ -103,7 +103,7 @@ class LineRenderer : public Renderer {
   enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each StartWidth
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -124,7 +124,7 @@ class SpriteRenderer : public Renderer {
   bool FlipX = false;
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -12,7 +12,7 @@ std::weak_ptr<void>& DrawingRequest() {
 
 }  // namespace
 
-std::shared_ptr<void> DrawEveryFrame() {
+std::shared_ptr<void> RequestDrawing() {
   std::shared_ptr<void> token = DrawingRequest().lock();
   if (!token) DrawingRequest() = token = std::make_shared<char>();
   return token;
@@ -21,7 +21,7 @@ std::shared_ptr<void> DrawEveryFrame() {
 bool IsDrawingRequested() { return !DrawingRequest().expired(); }
 
 RoutineOf<Image> TakeScreenshot() {
-  const std::shared_ptr<void> request = DrawEveryFrame();
+  const std::shared_ptr<void> request = RequestDrawing();
   co_yield EndOfFrame{};
   const Vector2 screenSize = ScreenSize();
   Image screenshot =

@@ -10,7 +10,7 @@
 namespace plom {
 
 // Requests that every frame is drawn, until the returned token is destroyed.
-std::shared_ptr<void> DrawEveryFrame();
+std::shared_ptr<void> RequestDrawing();
 bool IsDrawingRequested();
 
 // Waits for the end of this frame. The routine's result is a picture of the complete screen, with all widgets. Without

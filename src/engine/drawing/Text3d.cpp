@@ -52,7 +52,7 @@ void TextRenderer::RebuildMesh() {
 
 Bounds TextRenderer::TransformedBounds(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
 
-void TextRenderer::AddTo(DrawList& list) const {
+void TextRenderer::AddToDrawList(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());
 }
 

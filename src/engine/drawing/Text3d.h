@@ -19,7 +19,7 @@ class TextRenderer : public Renderer {
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
   Bounds TransformedBounds(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

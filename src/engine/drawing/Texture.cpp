@@ -37,7 +37,7 @@ TexturePtr Texture::Decode(std::string encodedImage, Filter filter, WrapModes wr
   return texture;
 }
 
-TexturePtr Texture::FromSource(int width, int height, Source source, WrapModes wrapModes) {
+TexturePtr Texture::CreateFromPixelSource(int width, int height, Source source, WrapModes wrapModes) {
   auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wrapModes);
   texture->_image.Width = width;
   texture->_image.Height = height;

@@ -36,7 +36,7 @@ class Texture {
   static std::shared_ptr<Texture> Decode(std::string encodedImage, Filter filter = Filter::Mipmaps,
                                          WrapModes wrapModes = Wrap::Clamp);
   // Creates a texture of this size. `source` computes its pixels when they are needed but not in memory.
-  static std::shared_ptr<Texture> FromSource(int width, int height, Source source, WrapModes wrapModes);
+  static std::shared_ptr<Texture> CreateFromPixelSource(int width, int height, Source source, WrapModes wrapModes);
   // Creates a texture into which a camera can draw.
   static std::shared_ptr<Texture> CreateTarget(int width, int height);
   // Creates a cube texture: six square pictures round a point. Pixels() returns them one above the other.

@@ -14,7 +14,7 @@ namespace plom {
 inline constexpr int CENTRE_POINTER = -1;
 
 struct PointerHit {
-  Ref<SceneObject> Target;
+  Ref<SceneObject> HitObject;
   Vector3 WorldPoint{0};
   Vector3 WorldNormal{0};
   float DistanceMetres = 0;

@@ -6,7 +6,7 @@ namespace plom {
 
 void TapGesture::OnPressed(const PointerEvent& pointer) {
   _pressPosition = pointer.Position;
-  _pressedObject = pointer.Hit.Target;
+  _pressedObject = pointer.Hit.HitObject;
   _pressedAt = CurrentClock().FrameStartedAt();
   if (Pointers().size() > 1) SetState(GestureState::Failed);
 }

@@ -13,7 +13,7 @@ class TapGesture : public Gesture {
   Event<const PointerEvent&, int /*count*/> Tapped;
   // Returns the object that was under the pointer at the press. If the phone has moved since the press, another object
   // may be under the pointer now.
-  const Ref<SceneObject>& Target() const { return _pressedObject; }
+  const Ref<SceneObject>& PressedObject() const { return _pressedObject; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

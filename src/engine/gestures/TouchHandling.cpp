@@ -101,8 +101,9 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
     SurfaceHits surfaceHits{surface->PointerOrder(), surface->HitAll(pixel)};
-    std::erase_if(surfaceHits.Hits,
-                  [](const PointerHit& hit) { return !hit.Target || hit.Target->Layer() == IgnoreRaycastLayer(); });
+    std::erase_if(surfaceHits.Hits, [](const PointerHit& hit) {
+      return !hit.HitObject || hit.HitObject->Layer() == IgnoreRaycastLayer();
+    });
     if (!surfaceHits.Hits.empty()) hitsBySurface.push_back(std::move(surfaceHits));
   }
   std::stable_sort(hitsBySurface.begin(), hitsBySurface.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
@@ -116,7 +117,7 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
 }
 
 PointerHit ToPointerHit(const RayHit& hit) {
-  return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
+  return {&hit.HitCollider->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
 // Returns the topmost widget at this pixel, or else the nearest object. Skips a transparent object if the ray hits an
@@ -142,7 +143,7 @@ void MovePointer(PressedPointer& pointer, const Touch& touch) {
 
 Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
   const auto hits = CanvasHits(pixel);
-  return hits.empty() ? Ref<SceneObject>() : hits.front().Target;
+  return hits.empty() ? Ref<SceneObject>() : hits.front().HitObject;
 }
 
 Tap CreateTap(const Vector2& position, float radius, double ignoreSeconds) {
@@ -197,7 +198,7 @@ bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& lastTap = CurrentTouchState().LastTap;
   const double now = CurrentClock().FrameStartedAt();
-  const Ref<SceneObject>& touchedObject = touch.Hit.Target;
+  const Ref<SceneObject>& touchedObject = touch.Hit.HitObject;
   const bool isTouchedObjectNew =
       glm::distance(touch.Position, lastTap.Position) <= lastTap.IgnoreRadiusPixels &&
       ((lastTap.TappedGesture && HasWidgetDisappeared(*lastTap.TappedGesture)) ||
@@ -275,7 +276,7 @@ void BeginTouch(const Touch& touch) {
   PressedPointer pointer{.Event = ToPointerEvent(touch), .PressPosition = touch.Position};
   UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
-  pointer.Gestures = GesturesReceivingTouchesOf(pointer.Event.Hit.Target.Get());
+  pointer.Gestures = GesturesReceivingTouchesOf(pointer.Event.Hit.HitObject.Get());
   pointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   for (PressedPointer& otherPointer : CurrentTouchState().PressedPointers) {
     pointer.PositionsWhenBothPressed[otherPointer.Event.PointerId] = otherPointer.Event.Position;
@@ -295,7 +296,7 @@ void UpdateTrackers() {
   pointers.push_back({CENTRE_POINTER, screenCentre, screenCentre, TopmostHit(screenCentre, false)});
   std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(CurrentTouchState().TrackersWithPointer, {});
   for (const PointerEvent& pointer : pointers)
-    for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
+    for (const SceneObject* object = pointer.Hit.HitObject.Get(); object; object = object->Parent())
       for (PointerTracker* tracker : object->GetAll<PointerTracker>())
         if (std::find(affectedTrackers.begin(), affectedTrackers.end(), tracker) == affectedTrackers.end())
           affectedTrackers.emplace_back(tracker);
@@ -303,7 +304,8 @@ void UpdateTrackers() {
     if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden its object
     std::vector<PointerEvent> pointersOverObject;
     for (const PointerEvent& pointer : pointers)
-      if (const SceneObject* hitObject = pointer.Hit.Target.Get(); hitObject && hitObject->IsChildOf(tracker->Object()))
+      if (const SceneObject* hitObject = pointer.Hit.HitObject.Get();
+          hitObject && hitObject->IsChildOf(tracker->Object()))
         pointersOverObject.push_back(pointer);
     try {
       tracker->Update(pointersOverObject);

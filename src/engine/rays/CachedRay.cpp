@@ -16,7 +16,7 @@ struct CachedCast {
   bool IsValidFor(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
     // True if the hit collider was destroyed in this frame, or is now on a layer outside the mask.
     // HasChangeOnWatchedRay() does not notice these two changes.
-    const bool isTargetLost = HasHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
+    const bool isTargetLost = HasHit && !(Hit.HitCollider && layerMask >> Hit.HitCollider->Object().Layer() & 1);
     return WorldRay.Origin == ray.Origin && WorldRay.Direction == ray.Direction && Plane == RayClipPlane() &&
            LayerMask == layerMask && MaximumMetres >= maximumMetres && !isTargetLost &&
            !ColliderTree::OfScene().HasChangeOnWatchedRay();
@@ -29,7 +29,7 @@ bool CastThroughTransparent(const Ray& ray, float maximumMetres, std::uint32_t l
   if (!CastRay(ray, maximumMetres, layerMask, hit)) return false;
   const std::uint32_t transparentLayerMask = LayerMask(TRANSPARENT_LAYER);
   RayHit hitBehind;
-  if (transparentLayerMask >> hit.Target->Object().Layer() & 1 &&
+  if (transparentLayerMask >> hit.HitCollider->Object().Layer() & 1 &&
       CastRay(ray, hit.DistanceMetres + MAX_METRES_BEHIND, layerMask & ~transparentLayerMask, hitBehind))
     hit = hitBehind;
   return true;

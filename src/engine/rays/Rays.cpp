@@ -95,7 +95,7 @@ bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHi
     hit = candidateHit;
     distanceLimit = candidateHit.DistanceMetres;
   });
-  return static_cast<bool>(hit.Target);
+  return static_cast<bool>(hit.HitCollider);
 }
 
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask) {

@@ -12,7 +12,7 @@
 namespace plom {
 
 struct RayHit {
-  Ref<Collider> Target;
+  Ref<Collider> HitCollider;
   Vector3 Point{0};
   Vector3 Normal{0};
   float DistanceMetres = 0;

@@ -99,9 +99,10 @@ void InputField::OnEveryFrame() {
   if (!_isFocused) return;
   if (!IsInteractable()) return Unfocus();
   const auto pressedPointers = PressedPointers();
-  const bool isPressedOutside = std::any_of(
-      pressedPointers.begin(), pressedPointers.end(),
-      [&](const PointerEvent& pointer) { return !pointer.Hit.Target || !pointer.Hit.Target->IsChildOf(Object()); });
+  const bool isPressedOutside =
+      std::any_of(pressedPointers.begin(), pressedPointers.end(), [&](const PointerEvent& pointer) {
+        return !pointer.Hit.HitObject || !pointer.Hit.HitObject->IsChildOf(Object());
+      });
   if (isPressedOutside) return Unfocus();
   for (const KeyInput& key : std::vector(CurrentPhone().Touches->Keys())) {
     HandleKey(key);

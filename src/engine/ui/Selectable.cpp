@@ -42,8 +42,8 @@ void Selectable::OnPressed(const PointerEvent&) {
 
 // A press only counts as a click if the pointer is still on the widget at the release.
 void Selectable::OnReleased(const PointerEvent& pointer) {
-  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && pointer.Hit.Target &&
-                       pointer.Hit.Target->IsChildOf(Object());
+  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && pointer.Hit.HitObject &&
+                       pointer.Hit.HitObject->IsChildOf(Object());
   UpdateColour();
   if (!isClick) return;
   SetState(GestureState::Ended);

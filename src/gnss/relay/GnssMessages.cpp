@@ -74,7 +74,7 @@ std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
     return antennaMessage;
   }
   if (type.Kind() != JsonKind::Number || type.AsDouble() != 0)
-    throw std::invalid_argument("Unsupported type of message " + type.Json());
+    throw std::invalid_argument("Unsupported type of message " + type.JsonText());
   const JsonValue fixJson = RequireMember(root, "GnssData"), metaInfoJson = RequireMember(fixJson, "MetaInfo");
   for (const char* name : {"Latitude", "Longitude"}) RequireMember(fixJson, name);
   for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(metaInfoJson, name);

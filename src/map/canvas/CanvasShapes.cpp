@@ -37,7 +37,7 @@ SceneObject& CanvasPolygon::CreatePolygon(SceneObject& parent, const std::vector
   for (const Vector2& vertex : polygonVertices) outline.emplace_back(vertex.x, 0, vertex.y);
   std::vector<CanvasVertex> corners;
   std::vector<std::uint32_t> triangles;
-  for (const std::vector<Vector3>& outlinePart : CutAtCrossings(outline)) {
+  for (const std::vector<Vector3>& outlinePart : CutRingAtCrossings(outline)) {
     const auto firstVertex = static_cast<std::uint32_t>(corners.size());
     std::vector<Vector2> ring;
     for (const Vector3& corner : outlinePart) ring.emplace_back(corner.x, corner.z);

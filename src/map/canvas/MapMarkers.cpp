@@ -42,7 +42,7 @@ MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector
   return strokesGraphic;
 }
 
-MapLine Arc(const Vector2& centre, float radius, float fromDegrees, float toDegrees) {
+MapLine PointsOnArc(const Vector2& centre, float radius, float fromDegrees, float toDegrees) {
   constexpr float DEGREES_PER_STEP = 7.5f;
   const int stepCount = std::max(1, static_cast<int>(std::ceil(std::abs(toDegrees - fromDegrees) / DEGREES_PER_STEP)));
   MapLine arc;

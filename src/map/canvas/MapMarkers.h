@@ -14,6 +14,6 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name);
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour);
 // Returns points on an arc. Angles are counterclockwise from the right.
-MapLine Arc(const Vector2& centre, float radius, float fromDegrees = 0, float toDegrees = 360);
+MapLine PointsOnArc(const Vector2& centre, float radius, float fromDegrees = 0, float toDegrees = 360);
 
 }  // namespace plom

@@ -25,7 +25,7 @@ SceneObject& AddDiscMarker(SceneObject& parent, Colour colour) {
   disc.SetTint(colour);
   disc.SetSprite(DiscSprite());
   RectOf(disc.Object()).SetSizeDelta(Vector2(MARKER_SIZE));
-  AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER_WIDTH, WHITE.WithAlpha(colour.A));
+  AddStrokes(disc.Object(), "Border", {PointsOnArc({}, MARKER_SIZE / 2)}, BORDER_WIDTH, WHITE.WithAlpha(colour.A));
   auto& centreDisc = AddImage(disc.Object(), "Center", WHITE);
   centreDisc.SetSprite(DiscSprite());
   centreDisc.IsHittable = false;

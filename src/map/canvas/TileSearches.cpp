@@ -18,10 +18,10 @@ RoutineOf<TileSearchResult> TileSearches::Find(TileId tile, BoxSearch search, Pl
   // Removes the tile from the running searches when this routine ends or is stopped.
   const std::shared_ptr<void> removeTileAtEnd(nullptr, [&](void*) { tilesBeingSearched->erase(tile); });
   auto searchRoutine = search.Find(std::move(request));
-  const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchWithMessages(std::move(searchRoutine)));
+  const auto searchTask = AsTask(isQuiet ? std::move(searchRoutine) : SearchAndNotifyUser(std::move(searchRoutine)));
   co_yield searchTask.Run();
   const TileSearchResult tileSearchResult{searchTask.Result(), search.Failure()};
-  ThrowIfGisUnavailable(*tileSearchResult.Found);
+  ThrowIfGisUnavailable(*tileSearchResult.FoundPlacemarks);
   co_yield tileSearchResult;
 }
 

@@ -9,7 +9,7 @@
 namespace plom {
 
 struct TileSearchResult {
-  PlacemarksSearchResultPtr Found;
+  PlacemarksSearchResultPtr FoundPlacemarks;
   // The exception if a part of the tile could not be loaded, otherwise null. A retry may succeed.
   std::exception_ptr Failure;
 };

@@ -122,7 +122,7 @@ TEST(OutlineCrossings, CuttingOutlineKeepsEnclosedArea) {
     SCOPED_TRACE(caseName);
     std::vector<Vector3> outline;
     for (const Vector2& corner : ring) outline.emplace_back(corner.x, 5, corner.y);
-    const auto cutRings = CutAtCrossings(outline);
+    const auto cutRings = CutRingAtCrossings(outline);
     EXPECT_EQ(cutRings.size(), expectedRingCount);
     float filledArea = 0;
     for (const auto& cutRing : cutRings) {
@@ -140,7 +140,7 @@ TEST(OutlineCrossings, ReturnsNoRingsForTooManyCrossings) {
   std::vector<Vector3> scribble;
   for (int i = 0; i < 10000; ++i)
     scribble.emplace_back(static_cast<float>(i * 7919 % 997), 0, static_cast<float>(i * 104729 % 1009));
-  EXPECT_TRUE(CutAtCrossings(scribble).empty());
+  EXPECT_TRUE(CutRingAtCrossings(scribble).empty());
 }
 
 TEST(Barycentric, MarksVerticesOfEachTriangle) {

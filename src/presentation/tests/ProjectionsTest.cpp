@@ -47,7 +47,7 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   EXPECT_EQ(ArrowPositions(*markObject).size(), 2u);
   RayHit hit;
   EXPECT_TRUE(CastRay({{1.5f, 1, 0}, -UP}, 5, ALL_LAYERS, hit));
-  EXPECT_EQ(hit.Target->Object().Name(), "Band");
+  EXPECT_EQ(hit.HitCollider->Object().Name(), "Band");
 }
 
 // Arrows must not be in a gap between dashes: the next dash would touch the tip and look like the arrow's tail.

@@ -10,7 +10,7 @@ namespace plom {
 
 bool IsTrackingUsable() {
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  return !trackingWatch.IsTrackingPending() && !trackingWatch.IsWaitingForFix;
+  return !trackingWatch.IsTrackingPending() && !trackingWatch.WaitsForGnssFix;
 }
 
 bool CheckTracking() {

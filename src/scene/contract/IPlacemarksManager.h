@@ -14,7 +14,7 @@ class IPlacemarksManager {
   virtual ~IPlacemarksManager() = default;
   // Raised when the user has added, changed or deleted a record of this layer, also if the outcome is unknown.
   // Responses that were requested before the change may be outdated.
-  Event<const Guid&> LayerChanged;
+  Event<const Guid&> LayerRecordsChanged;
 
   // Adds a placemark and removes all old parts of the same record. Returns null if the placemark cannot be built.
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;

@@ -72,7 +72,7 @@ TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
 TEST_F(FixedHeightTest, DetectsPoleInTrench) {
   ASSERT_TRUE(Load());
   float measuredPhoneHeight = 2;  // metres above the ground
-  HeightController->MeasureHeight = [&] { return measuredPhoneHeight; };
+  HeightController->MeasurePhoneHeight = [&] { return measuredPhoneHeight; };
   HeightController->SetElevationPole(2);
   HeightController->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
   for (const auto& [newPhoneHeight, expectedCameraHeight] :

@@ -130,8 +130,8 @@ TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
 TEST_F(FocusTest, FindsTopOfVerticalPipe) {
   const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
   const Vector3 pipeEnd = pipe->Object().ToWorld(pipe->Vertices().back());
-  EXPECT_NEAR(pipe->FindTopNear(pipeEnd - RIGHT * 0.5f, true).y, pipeEnd.y + 0.6f, 0.01);
-  EXPECT_NEAR(pipe->FindTopNear(pipeEnd - RIGHT * 0.7f, true).y, pipeEnd.y + 0.6f - 1, 0.01);
+  EXPECT_NEAR(pipe->FindLineTopNear(pipeEnd - RIGHT * 0.5f, true).y, pipeEnd.y + 0.6f, 0.01);
+  EXPECT_NEAR(pipe->FindLineTopNear(pipeEnd - RIGHT * 0.7f, true).y, pipeEnd.y + 0.6f - 1, 0.01);
 }
 
 // A hidden pipe is moved to its height on the hill only when the user aims at its mark.

@@ -181,7 +181,7 @@ TEST_F(SceneTest, CorrectsWrongHeightModeOfManhole) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
   const DemoSite demoSite(DemoSite::DemoDescriptionPath());
   const SitePoint pointUphill{1.5, 70};
-  const GeoCoordinate manholeLocation = demoSite.CoordinateOf(pointUphill);
+  const GeoCoordinate manholeLocation = demoSite.ToGeoCoordinate(pointUphill);
   for (const double recordedHeight : {-1.5, demoSite.EllipsoidalHeight(pointUphill) - 1.5}) {
     record->AltitudeMode = AltitudeMode::Absolute;
     record->Geometry =

@@ -207,7 +207,8 @@ TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   const auto sewerRecord = std::make_shared<PlacemarkBaseDataViewModel>(*sewer->PlacemarkViewModel);
   const std::size_t placemarkCount = PlacemarkCount();
   std::vector<Guid> changedLayers;
-  Placemarks->LayerChanged.AddListener(&*RoutineHost, [&](const Guid& layer) { changedLayers.push_back(layer); });
+  Placemarks->LayerRecordsChanged.AddListener(&*RoutineHost,
+                                              [&](const Guid& layer) { changedLayers.push_back(layer); });
   Placemarks->AddPlacemark(sewerRecord, Site);
   EXPECT_EQ(PlacemarkCount(), placemarkCount);
   EXPECT_FALSE(sewer->PlacemarkContainer);

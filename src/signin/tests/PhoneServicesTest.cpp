@@ -162,8 +162,8 @@ struct FakeCredential : IDeviceCredential {
   std::function<void(int, int)> Answer;
   bool HasScreenLock() const override { return HasLock; }
   bool HasEnrolledFingerprint() const override { return HasFingerprint; }
-  void Confirm(const std::string&, const std::string& description, int,
-               std::function<void(int, int)> onResult) override {
+  void RequestCredential(const std::string&, const std::string& description, int,
+                         std::function<void(int, int)> onResult) override {
     Description = description;
     Answer = std::move(onResult);
   }

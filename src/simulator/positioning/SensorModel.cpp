@@ -56,7 +56,8 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
     const double startSeconds = line.NumberArgument(1, "the second it starts"),
                  endSeconds = line.NumberArgument(2, "the second it ends");
     if (endSeconds <= startSeconds) line.ThrowError("expected the end after the start.");
-    _interruptions.push_back({startSeconds, endSeconds, line.Count() > 3 && line.ChoiceArgument(3, {"off"}) == "off"});
+    _interruptions.push_back(
+        {startSeconds, endSeconds, line.ArgumentCount() > 3 && line.ChoiceArgument(3, {"off"}) == "off"});
   }
 }
 
@@ -67,7 +68,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
                 line.NumberArgumentOr(firstArgument + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
     line.ThrowError("noise and delay cannot be negative, and the rate must be above 0.");
-  for (std::size_t i = firstArgument + 3; i < line.Count(); ++i) {
+  for (std::size_t i = firstArgument + 3; i < line.ArgumentCount(); ++i) {
     const std::string trait = line.ChoiceArgument(i, {"no-heights", "holds", "off"});
     traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";

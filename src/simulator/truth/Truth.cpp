@@ -165,7 +165,8 @@ class SceneComparison {
                                                                      : AddShownGroundHeight(horizontalPosition);
       const float trueTopHeight = truePosition.Position.y - groundPosition.y + lineRenderer->TopHeightAboveLine();
       const float shownTopHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
-          lineRenderer->FindTopNear(_transform.WorldPositionOf(truePosition.Position), true), *placemark.PlacemarkRoot);
+          lineRenderer->FindLineTopNear(_transform.WorldPositionOf(truePosition.Position), true),
+          *placemark.PlacemarkRoot);
       if (std::abs(shownTopHeight - trueTopHeight) >= MIN_HEIGHT_ERROR)
         return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", placemarkName,
                       shownTopHeight, trueTopHeight);
@@ -363,7 +364,7 @@ std::string FindWrongObjectInfo(const SimulatedWalk& walk) {
   return {};
 }
 
-ScriptCommand ExpectTruth() {
+ScriptCommand ExpectTruthCommand() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
             const std::vector<Misplacement> misplacements = MeasureMisplacements(*phone.Walk);
             if (misplacements.empty()) line.ThrowError("there is no object within 10 m of the user.");
@@ -376,7 +377,7 @@ ScriptCommand ExpectTruth() {
           }};
 }
 
-ScriptCommand ExpectDepth() {
+ScriptCommand ExpectDepthCommand() {
   return {"expect-depth \"name\" METRES", [](SimulatedPhone&, const FileLine& line) {
             const std::string& expectedName = line.Text(0, "a name");
             const Ref<SceneObject> cursorObject = SingletonOf<ICursorState>().HitObject();

@@ -54,10 +54,10 @@ Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewM
 
 // expect-truth METRES: fails if an object is drawn farther from its true position than this, and if nothing is drawn
 // near the user.
-ScriptCommand ExpectTruth();
+ScriptCommand ExpectTruthCommand();
 
 // expect-depth "name" METRES: compares what the display shows about the object under the cursor, with a tolerance of
 // 0.1 m. The depth of objects above the ground is negative.
-ScriptCommand ExpectDepth();
+ScriptCommand ExpectDepthCommand();
 
 }  // namespace plom

@@ -22,7 +22,7 @@ TextGraphic& AddCaption(Button& button, const char* term) {
   constexpr float CAPTION_MARGIN = 4;
   auto& layout = button.Object().Add<LayoutElement>();
   layout.MinimumSize = Vector2(TOUCH_TARGET_SIZE);
-  TextGraphic& caption = AddCaptionBelow(button, term);
+  TextGraphic& caption = AddCaptionBelowIcon(button, term);
   const auto fitButtonWidth = [&layout, &caption] {
     layout.PreferredSize = {caption.PreferredSize().x + 2 * CAPTION_MARGIN, TOUCH_TARGET_SIZE};
   };

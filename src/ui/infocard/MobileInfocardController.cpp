@@ -286,7 +286,7 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
     const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
     co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
-    if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->UpdateAttributes(attributesTask.Result(), *_placemark);
+    if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->ReplaceFormFields(attributesTask.Result(), *_placemark);
   }
 }
 
@@ -311,9 +311,9 @@ void MobileInfocardController::DeletePlacemark() {
   RecordSheet->DisableInfocard();
   _sending.Send({.SendRequests =
                      [this] {
-                       return _sending.ReportOutcomeOf(DeleteRecordFromServer(),
-                                                       "SystemMessages/placemark_deletion_success",
-                                                       "SystemMessages/placemark_deletion_failed");
+                       return _sending.RunAndReportOutcome(DeleteRecordFromServer(),
+                                                           "SystemMessages/placemark_deletion_success",
+                                                           "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
                  .ReopenForm = [this] { ShowFormOrRecordAgain(); },

@@ -29,7 +29,7 @@ class MobileInfocardController : public Component {
                   bool isPermissionsVisible);
   State CurrentState() const { return _state; }
   // True while the form is open, and while the card is sending changes or a deletion.
-  bool IsBeingChanged() const {
+  bool IsRecordBeingChanged() const {
     return _state == State::Adjustment || (_state == State::Infocard && _sending.IsInProgress());
   }
 

@@ -21,7 +21,7 @@ float PivotPixelY(const RectTransform& rectangle) {
   return rectangle.Object().Position().y;
 }
 
-void MoveUpByPixels(RectTransform& rectangle, float pixels) {
+void MoveRectUpByPixels(RectTransform& rectangle, float pixels) {
   const Canvas* canvas = CanvasOf(rectangle.Object());
   const float pixelsPerUnit = canvas ? canvas->ScaleFactor() : 1;
   rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2(0, pixels / pixelsPerUnit));
@@ -62,7 +62,7 @@ Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> scree
   if (static_cast<float>(keyboardHeight) > fieldTop - fieldHeight) {
     if (!screenMover->_anchoredYBeforeLift)
       screenMover->_anchoredYBeforeLift = screenMover->ScreenRect->AnchoredPosition().y;
-    MoveUpByPixels(*screenMover->ScreenRect, fieldHeight + static_cast<float>(keyboardHeight) - fieldTop);
+    MoveRectUpByPixels(*screenMover->ScreenRect, fieldHeight + static_cast<float>(keyboardHeight) - fieldTop);
     screenMover->FieldReplaced.Invoke(true);
   }
 }

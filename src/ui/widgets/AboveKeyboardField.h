@@ -37,6 +37,6 @@ class AboveKeyboardField : public Component {
 
 // Returns the y coordinate of a rectangle's pivot on the screen, in pixels.
 float PivotPixelY(const RectTransform& rectangle);
-void MoveUpByPixels(RectTransform& rectangle, float pixels);
+void MoveRectUpByPixels(RectTransform& rectangle, float pixels);
 
 }  // namespace plom

@@ -12,10 +12,10 @@ void PlacemarkMobileClicker::OnInputClicked() const {
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);
 }
 
-void SelectTappedPlacemarks(SceneObject& root) {
+void SelectPlacemarksOnTap(SceneObject& root) {
   auto& tapGesture = root.GetOrAdd<TapGesture>();
   tapGesture.Tapped.AddListener(&tapGesture, [&tapGesture](const PointerEvent&, int) {
-    const SceneObject* tappedObject = tapGesture.Target().Get();
+    const SceneObject* tappedObject = tapGesture.PressedObject().Get();
     const auto* clicker = tappedObject ? tappedObject->GetInParents<PlacemarkMobileClicker>() : nullptr;
     if (clicker) clicker->OnInputClicked();
   });

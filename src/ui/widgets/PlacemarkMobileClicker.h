@@ -15,6 +15,6 @@ class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProv
 
 // Adds a tap gesture to the root. A tap on one of the root's descendants selects the placemark or model to which the
 // descendant belongs.
-void SelectTappedPlacemarks(SceneObject& root);
+void SelectPlacemarksOnTap(SceneObject& root);
 
 }  // namespace plom

@@ -31,7 +31,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   return tile.Object().Add<Button>();
 }
 
-TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size) {
+TextGraphic& AddCaptionBelowIcon(Button& iconButton, const char* term, float size) {
   RectOf(*iconButton.Object().FindChild("Icon")).SetAnchoredPosition({0, 8});
   TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Size = size;

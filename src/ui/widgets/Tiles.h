@@ -13,7 +13,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
                 Background background);
 
 // Adds a white caption below the icon of a button with Background::Glass.
-TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size = 12);
+TextGraphic& AddCaptionBelowIcon(Button& iconButton, const char* term, float size = 12);
 // Shows the localised text of a term, and updates the text when the user changes the language.
 void ShowLocalisedText(TextGraphic& text, const char* term);
 

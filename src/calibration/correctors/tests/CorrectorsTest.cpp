@@ -304,7 +304,7 @@ TEST_F(CorrectorsTest, FindsStreetIfPhoneIsUnlockedInTrench) {
                 1e-4f);
     EXPECT_NEAR(Location->GetUserHeight(), expectedHeight, 1e-4f);
   }
-  EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
+  EXPECT_NEAR(corrector.MeasurePhoneHeight()->AboveFloor, 1, 1e-4f);
 }
 
 // The user has climbed into a trench since the calibration. With a new origin, the trench's floor counts as the ground.
@@ -321,7 +321,7 @@ TEST_F(CorrectorsTest, TrenchFloorIsGroundAfterNewOrigin) {
   for (const auto& [trackingEvent, expectedHeight] :
        {std::pair(&tracking.RelocalisationFailed, 0.3f), {&tracking.OriginChanged, 1.5f}}) {
     trackingEvent->Invoke();
-    EXPECT_NEAR(correctors->MeasureHeight()->AboveGround, expectedHeight, 1e-4f);
+    EXPECT_NEAR(correctors->MeasurePhoneHeight()->AboveGround, expectedHeight, 1e-4f);
   }
 }
 
@@ -342,7 +342,7 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
     correctionCount = 0;
     BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 60\n" + walk + "gnss \"Rover\" 0.01 0.3 1\n");
     Rig.Wait(7, FRAME_SECONDS);
-    if (walk == straightWalk) CameraObject->Get<Tracking>()->Ar->JumpBy({0.3f, 0, 0.3f});
+    if (walk == straightWalk) CameraObject->Get<Tracking>()->Ar->JumpPositionBy({0.3f, 0, 0.3f});
     for (double seconds = 9; seconds > 0; seconds -= FRAME_SECONDS) {
       Rig.RunFrames(1, FRAME_SECONDS);
       ASSERT_LT(std::abs(HeadingError()), 1);
@@ -351,7 +351,8 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   }
 }
 
-TEST_F(CorrectorsTest, PausesHeightCorrectionWhilePoleIsUsed) {
+// Errors below 0.25 m are otherwise corrected only after some movement.
+TEST_F(CorrectorsTest, CorrectsHeightAtOnceAfterPoleIsRemoved) {
   const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
   const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());
   Gnss->Mode = GnssMode::Internal;
@@ -366,7 +367,7 @@ TEST_F(CorrectorsTest, PausesHeightCorrectionWhilePoleIsUsed) {
   } steps[]{{"at first", true, 0.3f, 0.3f},
             {"before the user has walked on", true, 0.5f, 0.3f},
             {"on a pole", false, 0.6f, 0.3f},
-            {"after it", true, 0.6f, 0.6f}};
+            {"after it", true, 0.5f, 0.5f}};
   for (const auto& step : steps) {
     SCOPED_TRACE(step.CaseName);
     if (correctors->IsArHeightCorrectionEnabled() != step.IsCorrectionEnabled)

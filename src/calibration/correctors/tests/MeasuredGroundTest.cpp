@@ -65,7 +65,7 @@ class MeasuredGroundTest : public WalkTest {
   }
   // Calibrates with the measured height of the phone if it is plausible, otherwise with a default height.
   void Calibrate() {
-    const auto measuredHeight = Corrector->MeasureHeight();
+    const auto measuredHeight = Corrector->MeasurePhoneHeight();
     const float phoneHeight =
         measuredHeight && measuredHeight->IsPlausible() ? measuredHeight->AboveGround : DEFAULT_PHONE_HEIGHT;
     SetSceneGround(CameraObject->Position().y - phoneHeight);
@@ -76,7 +76,7 @@ class MeasuredGroundTest : public WalkTest {
     CameraObject->Translate(
         UP * (Surroundings->HeightAt(CameraObject->Position()) + Surroundings->StreetHeight + waypoint.Height));
     LastWaypoint = waypoint;
-    if (const auto measuredHeight = Corrector->MeasureHeight())
+    if (const auto measuredHeight = Corrector->MeasurePhoneHeight())
       GroundHeight = CameraObject->Position().y - measuredHeight->AboveGround;
     HighestGround = std::max(HighestGround, GroundHeight);
     LowestGround = std::min(LowestGround, GroundHeight);

@@ -58,7 +58,7 @@ struct CaptureLocatorTest : PlomTest {
   }
   void TakePhoto() {
     Locator->CreateCapturePose();
-    Locator->Locate([this](const LocationEstimate& estimate, double heading) {
+    Locator->LocateCapture([this](const LocationEstimate& estimate, double heading) {
       PhotoMetresNorth = (estimate.Position.Latitude - 51.5) * METRES_PER_DEGREE;
       PhotoHeading = heading;
     });

@@ -77,7 +77,7 @@ TEST(Json, ConvertsValuesToMemberTypes) {
   EXPECT_EQ(asset.At->Latitude, 51.5);
   EXPECT_EQ(asset.Path.at(1).Altitude, 3.5);
   EXPECT_EQ(asset.Notes.front().first, "z");
-  EXPECT_EQ(*FindIn(asset.Notes, "a"), "ä\n");
+  EXPECT_EQ(*FindByKey(asset.Notes, "a"), "ä\n");
   EXPECT_EQ(ToJson(asset.Extra), R"({"n":7,"d":7.5,"l":[true,null,9007199254740994]})");
   EXPECT_EQ(asset.Comment, "initial");
   EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // with a byte order mark

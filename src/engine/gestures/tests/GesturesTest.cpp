@@ -28,7 +28,7 @@ class TouchGestures : public ::testing::Test {
 TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   std::vector<int> tapCounts;
   const auto subscription = Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent& event, int count) {
-    EXPECT_EQ(event.Hit.Target, Box);
+    EXPECT_EQ(event.Hit.HitObject, Box);
     tapCounts.push_back(count);
   });
   Rig.Tap(SCREEN_CENTRE);
@@ -339,8 +339,8 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   int tapCount = 0;
   const auto subscription = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
   const Vector2 besideInnerBox = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
-  ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().Target, innerBox);
-  ASSERT_EQ(HitsAt(besideInnerBox).front().Target, Box);
+  ASSERT_EQ(HitsAt(SCREEN_CENTRE).front().HitObject, innerBox);
+  ASSERT_EQ(HitsAt(besideInnerBox).front().HitObject, Box);
   for (const int firstReleasedPointerId : {0, 1}) {
     Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 0);
     Rig.AddTouch(TouchPhase::Began, besideInnerBox, 1);

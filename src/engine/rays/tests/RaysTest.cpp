@@ -29,19 +29,19 @@ TEST_F(RayCast, FindsNearestCollider) {
   auto& box = CreateCollider<BoxCollider>({0, 0, 10});
   auto& sphere = CreateCollider<SphereCollider>({0, 0, 5});
   ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
-  EXPECT_EQ(Hit.Target, &sphere);
+  EXPECT_EQ(Hit.HitCollider, &sphere);
   EXPECT_NEAR(Hit.DistanceMetres, 4.5, 1e-4);
   EXPECT_TRUE(NearlyEqual(Hit.Normal, -FORWARD));
   sphere.Object().SetLayer(LayerByName("Ignore Raycast"));
   ASSERT_TRUE(Cast({0, 0, 0}, FORWARD, ~LayerMask("Ignore Raycast")));
-  EXPECT_EQ(Hit.Target, &box);
+  EXPECT_EQ(Hit.HitCollider, &box);
   RayHit ignoredHit;
   EXPECT_TRUE(CastRay(sphere, {{0, 0, 0}, FORWARD}, 100, ignoredHit));
   EXPECT_EQ(CastRayAll({{0, 0, 0}, FORWARD}, 100, ALL_LAYERS).size(), 2u);
   sphere.SetEnabled(false);
   box.Object().SetActive(false);
   EXPECT_FALSE(Cast({0, 0, 0}, FORWARD));
-  EXPECT_FALSE(Hit.Target);
+  EXPECT_FALSE(Hit.HitCollider);
   EXPECT_EQ(Hit.DistanceMetres, 0);
 }
 
@@ -145,7 +145,7 @@ TEST_F(RayCast, IgnoresDestroyedAndFlattenedColliders) {
   flatBox.Object().SetLocalScale({1, 1, 0});
   Destroy(&nearBox.Object());
   ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
-  EXPECT_EQ(Hit.Target, &farBox);
+  EXPECT_EQ(Hit.HitCollider, &farBox);
   EXPECT_NEAR(Hit.DistanceMetres, 7.5, 1e-4);
   EXPECT_EQ(OverlapBox({0, 0, 2}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
@@ -160,7 +160,7 @@ TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   auto& farBox = CreateCollider<BoxCollider>({0, 0, 20});
   EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
   EXPECT_EQ(hitDistance(10), -1);
-  EXPECT_FALSE(Hit.Target);
+  EXPECT_FALSE(Hit.HitCollider);
   EXPECT_NEAR(hitDistance(50), 19.5, 1e-4);
   auto& nearBox = CreateCollider<BoxCollider>({0, 0, 5});
   EXPECT_NEAR(hitDistance(10), 4.5, 1e-4);
@@ -203,7 +203,7 @@ TEST_F(RayCast, FindsManyMovingColliders) {
   for (int i = 0; i < 500; ++i) boxObjects[i]->SetPosition({i * 2, 0, 0});
   int errorCount = 0;
   for (int i = 0; i < 500; ++i) {
-    errorCount += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == boxObjects[i]->Get<BoxCollider>());
+    errorCount += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.HitCollider == boxObjects[i]->Get<BoxCollider>());
     if (i % 3 == 0) DestroyNow(boxObjects[i]);
     if (i % 3 == 1) boxObjects[i]->SetActive(false);
     errorCount += Cast({i * 2, 0, -5}, FORWARD) != (i % 3 == 2);

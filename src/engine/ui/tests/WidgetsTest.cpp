@@ -778,7 +778,7 @@ TEST_F(Widgets, TapHitsButtonOnWorldCanvas) {
   Root->SetActive(false);
   Root->SetActive(true);
   EXPECT_EQ(PaintCanvases().front()->Batches.back().Vertices.back().Position.z, 4);
-  EXPECT_TRUE(HitsAt({200, 400}).front().Target->IsChildOf(*nearCanvas));
+  EXPECT_TRUE(HitsAt({200, 400}).front().HitObject->IsChildOf(*nearCanvas));
 }
 
 }  // namespace

@@ -242,9 +242,9 @@ TEST_F(ReceiversTest, RetriesUntilLocationPermissionIsGranted) {
     EXPECT_FALSE(ReadsValidFixWithin(30));
   }
   Manager->ChangeGnssMode(GnssMode::Internal, {});
-  Phone->Permissions->SetAnswer("ACCESS_FINE_LOCATION", false);
+  Phone->Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", false);
   EXPECT_FALSE(ReadsValidFixWithin(30));
-  Phone->Permissions->SetAnswer("ACCESS_FINE_LOCATION", true);
+  Phone->Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", true);
   EXPECT_TRUE(ReadsValidFixWithin(20));
 }
 

@@ -133,8 +133,8 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   EXPECT_EQ(RequestCount("/attributes?"), 1);
 
   const auto recordAfter = LoadRecord();
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), std::nullopt);
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), std::nullopt);
   EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                               {recordAfter->Latitude, recordAfter->Longitude}),
               1, CENTIMETRE);
@@ -177,8 +177,8 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
   EXPECT_EQ(recordAfter->Latitude, colleaguesPosition.Lat);
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), "City");
 
   OpenCard("Hydrant 3");
   Server.AddFault({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
@@ -212,7 +212,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
     Card->ObjectForm->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     PlacemarkFullPtr recordAfter = LoadRecord();
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
     for (std::size_t i = 0; i < recordAfter->DynamicProperties.size(); ++i)
       if (recordAfter->DynamicProperties[i].first == "Remarks")
         recordAfter->DynamicProperties[i] = recordBefore->DynamicProperties[i];
@@ -321,7 +321,7 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(*FindIn(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
+  EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
 }
 
 // The user moves the object again while its first move is still being saved. Both moves must be saved, even if the
@@ -348,7 +348,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
     clock->PausesWhileBusy = true;
     CancelForm();
-    EXPECT_TRUE(Card->IsBeingChanged());
+    EXPECT_TRUE(Card->IsRecordBeingChanged());
     OpenForm();
     EXPECT_EQ(FindField("Remarks").Text(), delayedResponseStatus == 0 ? "Leaks" : "Dry");
     TapAndDrag({0, 200});
@@ -359,7 +359,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                                 {recordAfter->Latitude, recordAfter->Longitude}),
                 2, 0.05);
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), delayedResponseStatus == 0 ? "Leaks" : "Dry");
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), delayedResponseStatus == 0 ? "Leaks" : "Dry");
   }
 }
 
@@ -407,8 +407,8 @@ TEST_F(InfocardTest, SavingFormKeepsColleaguesChanges) {
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), "City");
   EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                               {recordAfter->Latitude, recordAfter->Longitude}),
               1, CENTIMETRE);
@@ -489,7 +489,7 @@ TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   recordWithExtraAttribute.DescriptionData.insert(recordWithExtraAttribute.DescriptionData.begin(), {"Gone", "x"});
   JsonMap<AttributeInfoViewModel> attributesInfos = Card->ObjectForm->Model().AttributesInfos;
   attributesInfos.insert(attributesInfos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->ObjectForm->UpdateAttributes(attributesInfos, recordWithExtraAttribute);
+  Card->ObjectForm->ReplaceFormFields(attributesInfos, recordWithExtraAttribute);
   FindField("Gone").SetText("y");
   FindField("Remarks").SetText("Leaks");
   Card->ObjectForm->DoneButton->Click();
@@ -498,7 +498,7 @@ TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   ASSERT_TRUE(Rig.RunUntil([&] { return !Card->ObjectForm->Attributes->FieldsContainer->FindChild("Gone"); }));
   Card->ObjectForm->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
-  EXPECT_EQ(*FindIn(LoadRecord()->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Leaks");
 }
 
 TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
@@ -561,7 +561,7 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     Card->ObjectForm->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     const PlacemarkFullPtr recordAfter = LoadRecord();
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
     EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
                                 {recordAfter->Latitude, recordAfter->Longitude}),
                 0.5, CENTIMETRE);
