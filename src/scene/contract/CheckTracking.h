@@ -6,7 +6,7 @@
 namespace plom {
 
 // False while tracking does not work, except on phones that do not support it. Also false while the application waits
-// for a receiver after a jump or a failed relocalisation, at most 3 s, see TrackingWatch::IsWaitingForFix.
+// for a receiver after a jump or a failed relocalisation, at most 3 s, see TrackingWatch::WaitsForGnssFix.
 bool IsTrackingUsable();
 // If tracking is not usable, shows a warning and returns false. The caller must then ignore the input, and undo what
 // the user has moved on the screen.
