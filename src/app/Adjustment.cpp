@@ -150,7 +150,7 @@ void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
 
 void Adjustment::AutoHeightAdjustmentDone(float height) {
   constexpr float HEIGHT_TOLERANCE = 0.0001f;  // metres; smaller errors of the scene's height are not corrected
-  const float verticalDrift = TheScene().ApplyMeasuredGround(height);
+  const float verticalDrift = TheScene().ApplyClimbAndFindDrift(height);
   TheUser().SetUserHeight(height);
   if (std::abs(verticalDrift) > HEIGHT_TOLERANCE) StartRoutine(LiftScene(verticalDrift, height));
 }
@@ -163,7 +163,7 @@ Routine Adjustment::LiftScene(float verticalDrift, float userHeight) {
 }
 
 void Adjustment::FixElevation() {
-  if (const float verticalDrift = TheScene().ApplyMeasuredGround(TheUser().GetUserHeight()); verticalDrift != 0)
+  if (const float verticalDrift = TheScene().ApplyClimbAndFindDrift(TheUser().GetUserHeight()); verticalDrift != 0)
     TheScene().LiftSceneRoot(verticalDrift);
 }
 

@@ -31,7 +31,7 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
 
 void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, float progress) {
   const auto nodeProgress = _progressByNode.find(nodeId);
-  if (_isCancelled || nodeProgress == _progressByNode.end()) return;
+  if (_isLoadCancelled || nodeProgress == _progressByNode.end()) return;
   nodeProgress->second.LoadProgress = progress;
   _loadProgress = MeanNodeProgress(&NodeProgress::LoadProgress);
   OnLoadProgressChanged.Invoke();
@@ -47,7 +47,7 @@ void BimSourceProgressTracker::SetChunkCount(const std::string& nodeId, int coun
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
   const auto found = _progressByNode.find(nodeId);
-  if (_isCancelled || IsRenderCompleted() || found == _progressByNode.end()) return;
+  if (_isLoadCancelled || IsRenderCompleted() || found == _progressByNode.end()) return;
   NodeProgress& nodeProgress = found->second;
   nodeProgress.RenderProgress = nodeProgress.TotalChunks == 0 ? 1
                                                               : static_cast<float>(++nodeProgress.RenderedChunks) /
@@ -78,9 +78,9 @@ void BimSourceProgressTracker::ReportIssue(const std::string& nodeId) {
 }
 
 void BimSourceProgressTracker::CancelLoad() {
-  if (_isCancelled) return;
+  if (_isLoadCancelled) return;
   const auto self = shared_from_this();
-  _isCancelled = true;
+  _isLoadCancelled = true;
   _loadProgress = _renderProgress = 1;
   OnCancelled.Invoke(_sourceSlug);
 }
@@ -126,9 +126,9 @@ void BimDataProgressTracker::RecalculateProgress() {
       _sourceTrackers.empty() ? 1 : progressSum / (2 * static_cast<float>(_sourceTrackers.size()));
   Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), totalProgress * 100);
   _isCompleted = _isSetupComplete && totalProgress >= 1;
-  const bool hasJustCompleted = _isCompleted;  // a listener may change _isCompleted
+  const bool hasLoadJustCompleted = _isCompleted;  // a listener may change _isCompleted
   OnProgressChanged.Invoke(totalProgress);
-  if (hasJustCompleted) OnCompleted.Invoke();
+  if (hasLoadJustCompleted) OnCompleted.Invoke();
 }
 
 void BimDataProgressTracker::RemoveSourceTracker(const std::string& sourceSlug) {

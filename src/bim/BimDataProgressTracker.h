@@ -59,7 +59,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   std::map<std::string, NodeProgress> _progressByNode;
   float _loadProgress = 0;
   float _renderProgress = 0;
-  bool _isCancelled = false;
+  bool _isLoadCancelled = false;
 };
 
 using BimSourceProgressTrackerPtr = std::shared_ptr<BimSourceProgressTracker>;

@@ -240,7 +240,7 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
   try {
     nodeResources.Mesh = meshDownload.Result();
   } catch (...) {
-    HandleNodeFailure(node->CompositeId, std::current_exception());
+    RemoveFailedNode(node->CompositeId, std::current_exception());
     ScheduleRetry();
     co_return;
   }
@@ -276,7 +276,7 @@ void BimModelsLoader::HandleListLoadFailure(const std::string& listKey, const st
   ScheduleRetry();
 }
 
-void BimModelsLoader::HandleNodeFailure(const std::string& nodeId, std::exception_ptr failure) {
+void BimModelsLoader::RemoveFailedNode(const std::string& nodeId, std::exception_ptr failure) {
   const auto node = _nodes.find(nodeId);
   if (node == _nodes.end()) return;
   LogFailure("Unable to load nodes for company " + node->second.LoadRequest->Description() + " Node " + nodeId + ".",
@@ -288,7 +288,7 @@ void BimModelsLoader::HandleNodeFailure(const std::string& nodeId, std::exceptio
 // the file itself is probably invalid.
 void BimModelsLoader::HandleUnreadableNode(const std::string& nodeId, std::exception_ptr failure) {
   if (!_nodes.contains(nodeId)) return;
-  HandleNodeFailure(nodeId, failure);
+  RemoveFailedNode(nodeId, failure);
   MissingModel& missingModel = _missingModels[nodeId];
   ++missingModel.UnreadableDownloadCount;
   if (!missingModel.RetryRoutine.IsRunning())

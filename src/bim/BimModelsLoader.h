@@ -82,7 +82,7 @@ class BimModelsLoader : public Component {
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void LogFailure(const std::string& message, const std::exception_ptr& cause);
   void HandleListLoadFailure(const std::string& listKey, const std::string& message);
-  void HandleNodeFailure(const std::string& nodeId, std::exception_ptr failure);
+  void RemoveFailedNode(const std::string& nodeId, std::exception_ptr failure);
   void HandleUnreadableNode(const std::string& nodeId, std::exception_ptr failure);
   // True if the node was downloaded at least twice, but could not be read, and the next retry is not due yet.
   bool IsNodeUnreadable(const std::string& nodeId) const;

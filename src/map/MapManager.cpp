@@ -224,7 +224,7 @@ void MapManager::InitializeMap(const GeoCoordinate& location) {
   UpdatePinPosition();
   _additionalDataLoader->Clear();
   _mapPlacemarkProvider->MapPositionController = _mapPositionController;
-  _mapPlacemarkProvider->UpdateSelectionPosition();
+  _mapPlacemarkProvider->UpdateSelectionMarkerPosition();
   _tileProvider->MenuResolution = Object().Get<Canvas>()->SizeInUnits();
   _tileProvider->Initialize(_mapPositionController,
                             {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}}, _mapProvider,

@@ -25,14 +25,14 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   bool IsTileOutOfDate(const TileId& tileId) const override;
   bool MayTileLackPlacemarks(const TileId& tileId, const std::vector<Guid>& layers) const override;
   void RemovePlacemarks(const TileId& tileId) override;
-  void ShowPlacemarks(const TileId& tileId, bool isShown) override;
+  void SetPlacemarksVisible(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
   // For a tapped point, creates and returns a separate marker, which exists until the selection ends. For a line, only
   // returns the tapped object.
   SceneObject& ShowSelectionMarker(SceneObject& tappedObject);
-  void UpdateSelectionPosition();  // call it after MapPositionController has changed
+  void UpdateSelectionMarkerPosition();  // call it after MapPositionController has changed
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -78,10 +78,10 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void MoveMarkers(const PlacemarkPtr& point);
 
   bool IsReplacedBySelectionMarker(const PlacemarkController& placemarkController) const;
-  void UpdateTileVisibility(const Tile& tile) const;
+  void UpdatePlacemarkVisibility(const Tile& tile) const;
   void RemoveSelectionMarker();
 
-  void ShowActiveLayers();
+  void ShowOnlyActiveLayers();
   void InvalidateLayer(const Guid& layer);
   void InvalidateTilesAfterInterval();
   template <class Condition>

@@ -18,9 +18,9 @@ std::vector<Vector3> SplitLongSegments(const std::vector<Vector3>& line) {
   constexpr float MAX_SEGMENT_LENGTH = 10;  // metres
   std::vector<Vector3> detailedLine{line.front()};
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const float partCount = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_SEGMENT_LENGTH), 1.0f);
-    for (float part = 1; part <= partCount; ++part)
-      detailedLine.push_back(glm::mix(line[i - 1], line[i], part / partCount));
+    const float segmentPartCount = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_SEGMENT_LENGTH), 1.0f);
+    for (float part = 1; part <= segmentPartCount; ++part)
+      detailedLine.push_back(glm::mix(line[i - 1], line[i], part / segmentPartCount));
   }
   return detailedLine;
 }

@@ -12,15 +12,15 @@ bool IsObjectShown(const PlacemarkRef& placemark, SceneMode mode) {
 }
 
 void SetVisibilityForMode(const PlacemarkRef& placemark, SceneMode mode) {
-  const bool isShown = IsObjectShown(placemark, mode);
-  placemark.PlacemarkController->IsShowAfterUndohighlight = isShown;
+  const bool isObjectShown = IsObjectShown(placemark, mode);
+  placemark.PlacemarkController->IsShowAfterUndohighlight = isObjectShown;
   placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
 
   SceneObject& container = *placemark.PlacemarkContainer;
   auto* focusController = container.Get<PlacemarkObjectController>();
-  if (isShown && focusController) DestroyNow(Ref<Component>(focusController));
-  if (!isShown && !focusController) container.Add<PlacemarkObjectController>();
-  if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isShown);
+  if (isObjectShown && focusController) DestroyNow(Ref<Component>(focusController));
+  if (!isObjectShown && !focusController) container.Add<PlacemarkObjectController>();
+  if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isObjectShown);
 }
 
 }  // namespace

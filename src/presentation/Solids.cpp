@@ -60,9 +60,9 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount) {
     const Vector3 centre(ring.OffsetX, ring.Y, 0);
     for (int i = 0; i < cornerCount; ++i) {
       const Vector3 a = RingCornerPosition(ring, i, cornerCount), b = RingCornerPosition(ring, i + 1, cornerCount);
-      const auto uv = [](const Vector3& position) { return Vector2(position.x, position.z) + 0.5f; };
-      faces.push_back(isTopCap ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
-                               : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
+      const auto uvAt = [](const Vector3& position) { return Vector2(position.x, position.z) + 0.5f; };
+      faces.push_back(isTopCap ? Face{{centre, a, b}, {uvAt(centre), uvAt(a), uvAt(b)}}
+                               : Face{{centre, b, a}, {uvAt(centre), uvAt(b), uvAt(a)}});
     }
   };
   addCap(rings.front(), false);

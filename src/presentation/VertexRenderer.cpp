@@ -159,13 +159,13 @@ VertexRenderer::MeshMaker TubeRenderer::CreateMeshMaker() {
     const Polyline centreLine = SimplifyPolyline(WithoutDuplicatePoints(line), SIMPLIFY_TOLERANCE);
     const auto pointCount = static_cast<float>(centreLine.size());
     MeshData mesh;
-    Vector3 previousDirection = FORWARD;
+    Vector3 previousSegment = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
     // Each segment has its own ring at both ends, because with a common ring the pipe would be narrower at a bend.
     for (std::size_t i = 1; i < centreLine.size(); ++i) {
       const Vector3 segment = centreLine[i] - centreLine[i - 1];
-      rotation = ShortestRotation(previousDirection, segment) * rotation;
-      previousDirection = segment;
+      rotation = ShortestRotation(previousSegment, segment) * rotation;
+      previousSegment = segment;
       for (const std::size_t endIndex : {i - 1, i})
         AddRing(mesh, centreLine[endIndex], rotation, radius, sides, static_cast<float>(endIndex) / pointCount);
     }

@@ -8,7 +8,7 @@
 namespace plom {
 
 void AbstractSceneHeightOffsetter::FixedSceneHeight() {
-  if (const float verticalDrift = Scene().ApplyMeasuredGround(FixedCameraHeight()); verticalDrift != 0)
+  if (const float verticalDrift = Scene().ApplyClimbAndFindDrift(FixedCameraHeight()); verticalDrift != 0)
     Scene().LiftSceneRoot(verticalDrift);
 }
 

@@ -11,7 +11,7 @@ void GroundLift::UpdateFlatGroundHeight(const Terrain& terrain) {
     SetFlatGroundOffset(*terrain.HeightAboveSceneStart);
 }
 
-float GroundLift::ApplyMeasuredGroundHeight(float groundHeight, const Terrain& terrain) {
+float GroundLift::ApplyClimbAndFindDrift(float groundHeight, const Terrain& terrain) {
   UpdateFlatGroundHeight(terrain);
   if (terrain.HeightAboveSceneStart) return groundHeight - *terrain.HeightAboveSceneStart;
   if (!terrain.IsReliefShown) SetFlatGroundOffset(groundHeight);

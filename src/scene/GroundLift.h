@@ -24,7 +24,7 @@ class GroundLift {
   // Splits a measured height of the ground into climb and drift. groundHeight is the height of the ground below the
   // user, in metres above the ground at the scene's start. The flat ground moves by the climb. Returns the drift: how
   // far the whole scene must be lifted. Without terrain, returns 0, because drift cannot be distinguished from a climb.
-  float ApplyMeasuredGroundHeight(float groundHeight, const Terrain& terrain);
+  float ApplyClimbAndFindDrift(float groundHeight, const Terrain& terrain);
 
  private:
   void SetFlatGroundOffset(float metres);

@@ -42,18 +42,19 @@ void PlacemarkBuilder::Initialize(ISceneManager& sceneManager, ICursorState& cur
   _loaders[ObjectType::Line] = std::make_unique<PipeObjectLoader>(*_sceneManager);
 }
 
-PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                        bool highlightsPlaceholders) const {
+PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin,
+                                        bool isPartOfMultiGeometry, bool highlightsPlaceholders) const {
   const PlacemarkPtr recordForLoader =
       IsTypeIncomplete(*record) ? std::make_shared<PlacemarkBaseDataViewModel>(*record) : record;
   const PlacemarkRefPtr builtPlacemark =
-      BuildOrCreatePlaceholder(recordForLoader, origin, isPart, highlightsPlaceholders);
+      BuildOrCreatePlaceholder(recordForLoader, origin, isPartOfMultiGeometry, highlightsPlaceholders);
   if (builtPlacemark) builtPlacemark->OriginalRecord = record;
   return builtPlacemark;
 }
 
 PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin,
-                                                           bool isPart, bool highlightsPlaceholders) const {
+                                                           bool isPartOfMultiGeometry,
+                                                           bool highlightsPlaceholders) const {
   const bool isPointOfUnknownType =
       record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isPointOfUnknownType ? ObjectType::Unknown : record->ObjectType);
@@ -61,18 +62,18 @@ PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& r
     _log->LogWarningFormat(
         "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
         record->ObjectType, record->Id);
-    return BuildWithLoader(*_defaultLoader, record, origin, isPart);
+    return BuildWithLoader(*_defaultLoader, record, origin, isPartOfMultiGeometry);
   }
-  if (const PlacemarkRefPtr builtPlacemark = BuildWithLoader(*loader->second, record, origin, isPart))
+  if (const PlacemarkRefPtr builtPlacemark = BuildWithLoader(*loader->second, record, origin, isPartOfMultiGeometry))
     return builtPlacemark;
-  const PlacemarkRefPtr placeholder = BuildWithLoader(*_defaultLoader, record, origin, isPart);
+  const PlacemarkRefPtr placeholder = BuildWithLoader(*_defaultLoader, record, origin, isPartOfMultiGeometry);
   if (placeholder && highlightsPlaceholders)
     placeholder->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
   return placeholder;
 }
 
 PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& record,
-                                                  const GeoCoordinate& origin, bool isPart) const {
+                                                  const GeoCoordinate& origin, bool isPartOfMultiGeometry) const {
   const std::size_t previousRootObjectCount = RootObjects().size();
   try {
     const LoadedPlacemarkParts parts = loader.Load(record, origin);
@@ -80,9 +81,10 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const
     const bool isHeightAbsolute = loader.IsAbsoluteElevation(*record);
     SceneObject& placemarksRoot = isHeightAbsolute ? _sceneManager->GetEllipsoidalPlacemarksContainer()
                                                    : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
-    parts.PlacemarkContainer->SetParent(
-        isPart ? &GetOrCreateSharedContainer(*parts.PlacemarkContainer, placemarksRoot) : &placemarksRoot,
-        Keep::LocalPlacement);
+    parts.PlacemarkContainer->SetParent(isPartOfMultiGeometry
+                                            ? &GetOrCreateSharedContainer(*parts.PlacemarkContainer, placemarksRoot)
+                                            : &placemarksRoot,
+                                        Keep::LocalPlacement);
     parts.Projection->SetParent(&_sceneManager->GetProjectionsContainer(), Keep::LocalPlacement);
 
     auto& controller = *parts.PlacemarkContainer->GetInChildren<PlacemarkController>(true);
@@ -94,7 +96,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const
         std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isHeightAbsolute, &placemarksRoot);
     builtPlacemark->Extent = HorizontalBounds(builtPlacemark->Placemark(), placemarksRoot);
     builtPlacemark->PointCountWithoutTerrain = CountPointsWithoutTerrain(*builtPlacemark);
-    builtPlacemark->EllipsoidAboveGround = _sceneManager->EllipsoidAboveTrueGround();
+    builtPlacemark->EllipsoidAboveGround = _sceneManager->EllipsoidAboveTerrain();
     AddIndicators(*builtPlacemark, *_cursorState, _sceneManager->AreOutlinesShown());
     ApplyDisplaySettings(*builtPlacemark);
     return builtPlacemark;
@@ -123,7 +125,7 @@ void PlacemarkBuilder::ApplyCurrentRenderMode(const PlacemarkRef& placemark) con
 }
 
 bool PlacemarkBuilder::IsHeightUpToDate(const PlacemarkRef& placemark) const {
-  if (!placemark.PlacemarkContainer || IsAbsoluteHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
+  if (!placemark.PlacemarkContainer || IsAbsoluteHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTerrain()))
     return false;
   if (placemark.PointCountWithoutTerrain == 0) return true;
   // If terrain was missing, the depth of an object with an absolute height is unknown, so the object is always built

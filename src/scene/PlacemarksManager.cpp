@@ -240,7 +240,7 @@ bool PlacemarksManager::AreHeightsOutOfDate() const {
 
 bool PlacemarksManager::IsHeightOutOfDate(const Layer& layer) const {
   return std::ranges::any_of(layer.Placemarks,
-                             [ellipsoidHeight = _sceneManager->EllipsoidAboveTrueGround()](const auto& placemark) {
+                             [ellipsoidHeight = _sceneManager->EllipsoidAboveTerrain()](const auto& placemark) {
                                return PlacemarkBuilder::IsAbsoluteHeightOutOfDate(*placemark, ellipsoidHeight);
                              });
 }
@@ -287,8 +287,8 @@ bool PlacemarksManager::IsRecordStillValid(const PlacemarkBaseDataViewModel& rec
 }
 
 PlacemarkRefPtr PlacemarksManager::Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const {
-  const bool isPart = _loadingManager->WasMultiGeometry(record->UniqueId());
-  return _placemarkBuilder.Build(record, origin, isPart, HighlightsPlaceholders);
+  const bool isPartOfMultiGeometry = _loadingManager->WasMultiGeometry(record->UniqueId());
+  return _placemarkBuilder.Build(record, origin, isPartOfMultiGeometry, HighlightsPlaceholders);
 }
 
 const PlacemarksManager::Layer* PlacemarksManager::FindLayer(const Guid& id) const {
@@ -400,8 +400,8 @@ void PlacemarksManager::StartSceneLayersHandlers(bool updateLayersState) {
   const SceneLayersOptions layerOptions = _sceneLayersManager->GetSceneLayersOptions();
   std::vector<Guid> addedLayers = layerOptions.ActiveSceneLayers(LayersGroup::All), removedLayers;
   for (const Layer& layer : _layers) {
-    const bool isActive = std::find(addedLayers.begin(), addedLayers.end(), layer.Id) != addedLayers.end();
-    if (!isActive) removedLayers.push_back(layer.Id);
+    const bool isLayerActive = std::find(addedLayers.begin(), addedLayers.end(), layer.Id) != addedLayers.end();
+    if (!isLayerActive) removedLayers.push_back(layer.Id);
     if (!layer.Placemarks.empty()) std::erase(addedLayers, layer.Id);  // the layer is already in the scene
   }
   ActiveSceneLayersChanged(LayersGroup::All, layerOptions, addedLayers, removedLayers);

@@ -85,7 +85,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
 
   const auto loadingGround = AsTask(LoadGround(load, request.StartLocation));
   co_yield loadingGround.Run();
-  const bool hasTerrain = loadingGround.Result();
+  const bool isTerrainLoaded = loadingGround.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
   const auto showingPlacemarks = AsTask(ShowPlacemarks(load, LayersToLoad(request)));
@@ -100,7 +100,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersToLoad(request));
   _isSceneCleared = false;
   StartAutoLoadTimer();
-  co_yield hasTerrain&& showingPlacemarks.Result();
+  co_yield isTerrainLoaded&& showingPlacemarks.Result();
 }
 
 RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location) {

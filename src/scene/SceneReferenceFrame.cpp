@@ -198,11 +198,10 @@ void SceneReferenceFrame::UpdateFlatGroundHeight() {
     _landscapeRelatedRoot->Translate(UP * climb);
 }
 
-float SceneReferenceFrame::ApplyMeasuredGround(float metresBelowCamera) {
+float SceneReferenceFrame::ApplyClimbAndFindDrift(float metresBelowCamera) {
   const float groundHeight = MainCamera().Position().y - metresBelowCamera,
               previousOffset = _groundLift.FlatGroundOffset();
-  const float verticalDrift =
-      _groundLift.ApplyMeasuredGroundHeight(groundHeight - GroundHeightAtStart(), TerrainAtUser());
+  const float verticalDrift = _groundLift.ApplyClimbAndFindDrift(groundHeight - GroundHeightAtStart(), TerrainAtUser());
   if (const float climb = _groundLift.FlatGroundOffset() - previousOffset; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
   return verticalDrift;

@@ -55,7 +55,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void LiftEllipsoidalRoot(float metres) override;
   Routine LiftEllipsoidalRootWithAnimation(float metres) override;
 
-  [[nodiscard]] float ApplyMeasuredGround(float metresBelowCamera) override;
+  [[nodiscard]] float ApplyClimbAndFindDrift(float metresBelowCamera) override;
   float GetVerticalDrift(float expectedHeightMetres) const override;
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;

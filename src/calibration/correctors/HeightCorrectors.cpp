@@ -102,7 +102,7 @@ void ArHeightCorrector::Correct() {
   if (!IsCorrectionDue(phoneHeight)) return;
   _userLocationManager->SetUserHeight(phoneHeight);
   if (_heightLogFilter.ShouldLog(phoneHeight)) _log->LogInfoFormat("AR height detected, height is {0}", phoneHeight);
-  const float verticalDrift = _sceneManager->ApplyMeasuredGround(phoneHeight);
+  const float verticalDrift = _sceneManager->ApplyClimbAndFindDrift(phoneHeight);
   if (std::abs(verticalDrift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(verticalDrift, phoneHeight);
 }
 

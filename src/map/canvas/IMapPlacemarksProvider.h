@@ -31,7 +31,7 @@ class IMapPlacemarksProvider {
   virtual void RemovePlacemarks(const TileId& tileId) = 0;
   // Shows or hides the tile's placemarks without destroying them. Not needed by maps that draw placemarks at only one
   // zoom level.
-  virtual void ShowPlacemarks(const TileId& /*tileId*/, bool /*isShown*/) {}
+  virtual void SetPlacemarksVisible(const TileId& /*tileId*/, bool /*isShown*/) {}
   virtual void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) = 0;
 };
 

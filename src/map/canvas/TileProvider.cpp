@@ -107,13 +107,13 @@ const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
 void TileProvider::UpdateZoomLevel() {
   const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
   if (!zoomStep) return;
-  int zoom = _currentZoom;
+  int newZoom = _currentZoom;
   if (zoomStep->ScaleLvl > Scale() + zoomStep->ScaleRadius)
-    --zoom;
+    --newZoom;
   else if (zoomStep->ScaleLvl < Scale() - zoomStep->ScaleRadius)
-    ++zoom;
-  if (zoom == _currentZoom || !FindZoomStep(zoom)) return;
-  _currentZoom = zoom;
+    ++newZoom;
+  if (newZoom == _currentZoom || !FindZoomStep(newZoom)) return;
+  _currentZoom = newZoom;
   _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
 }
 
@@ -199,8 +199,8 @@ Routine TileProvider::LoadTilePicture(TileId tileId, Quality quality) {
   if (Loader) Loader->HideLoader();
   _loadingTiles.erase(tileId);
   if (!tile) co_return;
-  const bool hasPicture = !pictureRequest.IsFaulted();
-  if (hasPicture) {
+  const bool isPictureLoaded = !pictureRequest.IsFaulted();
+  if (isPictureLoaded) {
     auto& picture = *tile->Object().Get<ImageGraphic>();
     picture.SetTexture(pictureRequest.Result());
     picture.SetTint(WHITE);
@@ -209,7 +209,7 @@ Routine TileProvider::LoadTilePicture(TileId tileId, Quality quality) {
     tile->OnPictureFailed();
   }
   const bool isNewTile = !TilesOfQuality(quality).contains(tileId);
-  TilesOfQuality(quality)[tileId] = {tile, hasPicture};
+  TilesOfQuality(quality)[tileId] = {tile, isPictureLoaded};
   if (quality == Quality::Sharp && isNewTile) TileLoadedEvent.Invoke(*tile);
 }
 
@@ -335,7 +335,7 @@ void TileProvider::HideDuplicatePlacemarks() {
           const int zoom = std::min(tileId.Zoom(), other.Zoom());
           return ParentTileAtZoom(tileId, zoom) == ParentTileAtZoom(other, zoom);
         });
-    _mapPlacemarkCreator->ShowPlacemarks(tileId, arePlacemarksNeeded);
+    _mapPlacemarkCreator->SetPlacemarksVisible(tileId, arePlacemarksNeeded);
   }
 }
 

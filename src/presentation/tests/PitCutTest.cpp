@@ -26,11 +26,12 @@ struct MarkSize {
 MarkSize MeasureMark(const MeshData& mark) {
   MarkSize markSize;
   for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {
-    const auto vertex = [&](std::size_t k) { return mark.Positions[mark.Indices()[i + k]]; };
-    const Vector3 areaVector = glm::cross(vertex(1) - vertex(0), vertex(2) - vertex(0)) / 2.0f;
+    const auto cornerPosition = [&](std::size_t k) { return mark.Positions[mark.Indices()[i + k]]; };
+    const Vector3 areaVector =
+        glm::cross(cornerPosition(1) - cornerPosition(0), cornerPosition(2) - cornerPosition(0)) / 2.0f;
     markSize.GroundArea += std::abs(areaVector.y);
     markSize.WallArea += std::hypot(areaVector.x, areaVector.z);
-    for (std::size_t k = 0; k < 3; ++k) markSize.LowestHeight = std::min(markSize.LowestHeight, vertex(k).y);
+    for (std::size_t k = 0; k < 3; ++k) markSize.LowestHeight = std::min(markSize.LowestHeight, cornerPosition(k).y);
   }
   return markSize;
 }

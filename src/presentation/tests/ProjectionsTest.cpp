@@ -31,8 +31,8 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   auto& markRenderer = *markObject->Get<ProjectionRenderer>();
   EXPECT_EQ(markRenderer.Vertices().size(), 2u);
   Rig.RunFrames();
-  const auto material = [&]() -> const Material& { return *markObject->Get<MeshRenderer>()->SharedMaterial(); };
-  EXPECT_NEAR(material().TextureScale("_MainTex").y, 30, 1e-3f);
+  const auto currentMaterial = [&]() -> const Material& { return *markObject->Get<MeshRenderer>()->SharedMaterial(); };
+  EXPECT_NEAR(currentMaterial().TextureScale("_MainTex").y, 30, 1e-3f);
   EXPECT_THAT(ArrowPositions(*markObject),
               ::testing::ElementsAre(::testing::FloatNear(1.025f, 1e-4f), ::testing::FloatNear(2.025f, 1e-4f)));
   EXPECT_GT(ArrowMesh(*markObject).Positions.front().x, 1);              // the arrow points along the line
@@ -42,8 +42,8 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   markRenderer.SetTexture(nullptr);
   markRenderer.Rebuild();
   Rig.RunFrames();
-  EXPECT_EQ(material().MainColour(), Colour(0, 1, 0, 1));
-  EXPECT_EQ(material().MainTexture(), nullptr);
+  EXPECT_EQ(currentMaterial().MainColour(), Colour(0, 1, 0, 1));
+  EXPECT_EQ(currentMaterial().MainTexture(), nullptr);
   EXPECT_EQ(ArrowPositions(*markObject).size(), 2u);
   RayHit hit;
   EXPECT_TRUE(CastRay({{1.5f, 1, 0}, -UP}, 5, ALL_LAYERS, hit));

@@ -7,7 +7,8 @@ namespace plom {
 void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
   const float cameraHeight = HeightAboveTrueGround(MainCamera().Position());
   move();
-  if (const float verticalDrift = ApplyMeasuredGround(cameraHeight); verticalDrift != 0) LiftSceneRoot(verticalDrift);
+  if (const float verticalDrift = ApplyClimbAndFindDrift(cameraHeight); verticalDrift != 0)
+    LiftSceneRoot(verticalDrift);
 }
 
 }  // namespace plom

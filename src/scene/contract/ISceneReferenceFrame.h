@@ -45,7 +45,7 @@ class ISceneReferenceFrame : public ISceneRootPose {
   }
   // Returns how high the ellipsoid is above the true ground at the scene's origin, in metres. This changes when heights
   // are corrected, and with it the depth of all objects with an absolute height.
-  float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
+  float EllipsoidAboveTerrain() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
   // Returns the world position of a coordinate. Its altitude is measured from the ellipsoid. Without an altitude, the
   // result is on the ground as it is drawn.
   virtual Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const = 0;
@@ -85,7 +85,7 @@ class ISceneReferenceFrame : public ISceneRootPose {
 
   // Compares the terrain with the measured ground, which is metresBelowCamera below the camera. Moves the flat ground
   // by the height that the user has climbed. Returns the drift of the scene: the caller must lift the scene by it.
-  [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
+  [[nodiscard]] virtual float ApplyClimbAndFindDrift(float metresBelowCamera) = 0;
   // Returns the drift without moving anything: the camera's height above the true ground, minus expectedHeightMetres.
   // Returns 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;

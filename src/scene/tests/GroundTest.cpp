@@ -25,7 +25,7 @@ TEST(GroundLift, DistinguishesClimbFromDrift) {
   GroundLift groundLift;
   for (const auto& step : steps) {
     SCOPED_TRACE(step.Description);
-    EXPECT_NEAR(groundLift.ApplyMeasuredGroundHeight(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
+    EXPECT_NEAR(groundLift.ApplyClimbAndFindDrift(step.GroundHeight, step.Terrain), step.Drift, 1e-5f);
     EXPECT_NEAR(groundLift.FlatGroundOffset(), step.FlatGroundOffset, 1e-5f);
   }
 }
@@ -50,7 +50,7 @@ class SlopeTest : public StreetFiles, public SceneTest {
   // height, as if it had been measured.
   void WalkAndMeasureHeight(float metresEast, float phoneHeight = USER_HEIGHT) {
     CameraObject->SetPosition({metresEast, 0.1f * metresEast + phoneHeight - USER_HEIGHT, 0});
-    if (const float drift = Scene->ApplyMeasuredGround(phoneHeight); drift != 0) Scene->LiftSceneRoot(drift);
+    if (const float drift = Scene->ApplyClimbAndFindDrift(phoneHeight); drift != 0) Scene->LiftSceneRoot(drift);
     Rig.RunFrames(2);
   }
   // Returns the pipe's height at the user's position, in metres above the ground where the user stands.

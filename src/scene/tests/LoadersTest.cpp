@@ -102,7 +102,7 @@ TEST_F(SceneTest, AltitudeDoesNotChangeHorizontalPosition) {
 }
 
 // At a distance of 2 km, the curvature of the Earth lowers the surface by 31 cm.
-TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
+TEST_F(SceneTest, EarthCurvatureDoesNotLowerLinesAndAreas) {
   const auto createRecord = [&](GeometryPtr geometry, ObjectTypeDataPtr data) {
     auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = "17";
@@ -159,8 +159,8 @@ TEST_F(SceneTest, ShowsRecordsThatContainErrors) {
   EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(bounds.Centre()).y - bounds.Minimum.y, 1.5, 0.03);
 }
 
-// After an edit, a single record is added with the heights that the server stores. Here, 9999 means that there is no
-// height.
+// After an edit, the scene adds only the edited record again, with the heights from the server. A height of 9999 means
+// that the height is unknown.
 TEST_F(SceneTest, AddedPlacemarkIgnoresInvalidHeight) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);

@@ -23,7 +23,7 @@ struct FoundSurfaces : Component, ISpatialIntersectionDetector {
 // A scene with flat terrain, at the height of the landscape root.
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
-  float ApplyMeasuredGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
+  float ApplyClimbAndFindDrift(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
   float GetVerticalDrift(float expectedHeightMetres) const override {
     return MainCamera().Position().y - expectedHeightMetres - GetLandscapeRelatedRootContainer().Position().y;
   }
