@@ -1,7 +1,7 @@
 // The application's main state machine. It leads the user from the sign-in to the scene, and opens all screens. Its
 // table (MainSceneTable.cpp) lists the actions of each state and transition. Most actions are methods of the
-// application's parts (MainScenePart.h). Only those for the user's options are here, because all parts need the
-// options.
+// application's parts (MainScenePart.h). Only the actions for the user's options are methods of this class, because
+// all parts need the options.
 #pragma once
 
 #include <map>

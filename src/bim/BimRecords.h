@@ -1,5 +1,5 @@
 // Records from the backend about the models of buildings: their sources, their nodes, and the attributes of an element.
-// A node is a part of a model with a mesh of its own. An element is an object in it, such as a door.
+// A node is a part of a model with a mesh of its own. An element is an object in the model, such as a door.
 #pragma once
 
 #include "GeoCoordinateJson.h"

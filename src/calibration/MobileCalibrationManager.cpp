@@ -111,8 +111,8 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Exit(createMenuAction(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // In this step, MoveMapWithUser() uses the map's rotation as the user's heading. If it has used the scene's heading
-    // until now, which is more reliable, a new path starts here, so that the old path keeps its direction.
+    // In this step, MoveMapWithUser() uses the map's rotation as the user's heading. If this function has used the
+    // more reliable heading of the scene until now, starts a new path, so that the old path keeps its direction.
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
@@ -188,7 +188,8 @@ void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, 
 // because the first fix may arrive late, for example after the phone was unlocked.
 Routine MobileCalibrationManager::MoveMapToBetterFixes() {
   constexpr double FIX_UPDATE_SECONDS = 0.5;
-  // Waits for the first step, because the position step resets the map's rotation when it starts.
+  // Waits until the calibration's first step has started, because the start of the position step resets the map's
+  // rotation.
   while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};
   for (bool isStartTelemetrySent = !_isFirstCalibration;; co_yield Seconds{FIX_UPDATE_SECONDS}) {
     const GnssData fix = _gnssManager->ReadGnss();
@@ -215,8 +216,8 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
   }
 }
 
-// Ignores the fix if the scene's position is reliable, except at the first calibration. Otherwise, moves the map to the
-// fix in two cases:
+// Ignores the fix if the scene's position is reliable, except at the first calibration. If the fix is not ignored,
+// moves the map to the fix in two cases:
 // - The map's position is only a default location, or comes from an unreliable fix or estimate.
 // - The phone can be located by the fix, and is farther from the map's position than the possible errors.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {

@@ -40,7 +40,7 @@ class ExistingObject {
 
   PlacemarkInitializationViewModel _objectModel;
   // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing
-  // here, so that the next SaveChanges() sends them again.
+  // in this list, so that the next SaveChanges() sends them again.
   std::vector<AttributeFieldDto> _savedAttributes;
   std::vector<PointGeometry> _savedVertices;  // NaN if it is unknown whether the coordinate is saved
   PlacemarkFullPtr _templateRecord;

@@ -50,7 +50,7 @@ class LeftReceiverDetector {
   // Centre of the area that the receiver's connection reaches: the receiver's last position with the user. After an
   // interruption of tracking, the receiver's first position.
   GeoCoordinate _linkRangeCentre;
-  Sample _referenceSample;                 // the detector measures from here how far phone and receiver have moved
+  Sample _referenceSample;                 // the movements of phone and receiver are measured from this sample
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
   Sample _stepStartSample;                 // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle

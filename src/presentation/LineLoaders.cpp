@@ -13,7 +13,7 @@
 namespace plom {
 namespace {
 
-// Divides long segments, so that the line follows the relief of the ground.
+// Divides each long segment into equal parts, so that the line follows the relief of the ground.
 std::vector<Vector3> SplitLongSegments(const std::vector<Vector3>& line) {
   constexpr float MAX_SEGMENT_LENGTH = 10;  // metres
   std::vector<Vector3> detailedLine{line.front()};

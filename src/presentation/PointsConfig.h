@@ -1,5 +1,5 @@
 // The shapes of point objects. Plain ones fill a box of 1 × 1 × 1 m above y = 0. Manholes are 1 m wide, and extend from
-// y = 0 to 1.5 m below it.
+// y = 0 down to y = -1.5 m.
 #pragma once
 
 #include "Mesh.h"

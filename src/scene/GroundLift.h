@@ -12,7 +12,7 @@ class GroundLift {
   struct Terrain {
     // Metres above the ground at the scene's start; nullopt without terrain.
     std::optional<float> HeightAboveSceneStart;
-    bool IsReliefShown = false;  // otherwise a flat ground is shown
+    bool IsReliefShown = false;  // if false, a flat ground is shown
   };
 
   // Returns how many metres the flat ground is above the true ground at the scene's start.

@@ -638,7 +638,7 @@ TexturePtr PlacemarksManager::GetObjectIcon(ObjectType objectType) const {
     case ObjectType::Point: return IconTexture(ICON_POINT);
     case ObjectType::Model3D: return IconTexture(ICON_MODEL);
   }
-  // The type is unknown. The server may be newer than this application, and send types that have no icon here.
+  // The type is unknown. The server may be newer than this application, and send types that have no icon yet.
   _log->LogWarningFormat("Can't get icon for object type {0}.", objectType);
   return IconTexture(ICON_OTHER);
 }

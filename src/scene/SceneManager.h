@@ -112,7 +112,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // False if tiles of terrain were missing when the placemarks were last loaded. Underground objects may then count as
   // above the ground.
   bool _wasTerrainComplete = false;
-  bool _isGroundHeightKnown = false;  // otherwise objects with an absolute height may be at a wrong height
+  bool _isGroundHeightKnown = false;  // if false, objects with an absolute height may be at a wrong height
   double _lastBuildStartedAt = 0;     // start of the last build of placemarks, in monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;

@@ -78,8 +78,8 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
 
  protected:
   const std::shared_ptr<const ILandscapeApiFacade>& LandscapeApi() const { return _landscapeApiFacade; }
-  // Places the ellipsoid so that the ground at the origin is at this height above it. With nullopt, the height is
-  // unknown, and 0 is used.
+  // Places the ellipsoid so that the ground at the origin is at this height above the ellipsoid. With nullopt, the
+  // height is unknown, and 0 is used.
   void PlaceEllipsoid(std::optional<float> groundHeightMetres);
   // False if the ellipsoid's height is unknown. Objects with an absolute height may then be much too high or too low.
   bool IsEllipsoidHeightKnown() const { return _isEllipsoidHeightKnown; }

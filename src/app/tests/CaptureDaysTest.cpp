@@ -28,7 +28,7 @@ namespace {
 // Records no pictures, but writes the given content as the video file.
 struct FakeVideoRecorder : IVideoRecorder {
   std::string Content;
-  bool IsRecordingLost = false;  // writes no file, as if the application had ended before
+  bool IsRecordingLost = false;  // writes no file, as if the application had ended before Finish()
   std::filesystem::path VideoFile;
   void Start(const std::filesystem::path& file, const VideoFormat&) override { VideoFile = file; }
   void AddFrame(const FrameView&, double) override {}

@@ -567,8 +567,8 @@ TEST_F(MainSceneTest, NewTeamNeverRequestsOldTeamsTerrain) {
   }
 }
 
-// The link arrives just before the requested screen opens.
-TEST_F(MainSceneTest, LinkWaitsUntilRequestedScreenIsClosed) {
+// The link arrives just before a screen opens, and must be handled only after this screen is closed.
+TEST_F(MainSceneTest, LinkDoesNotInterruptOpeningScreen) {
   Start(SignInLink("teams"));
   ASSERT_TRUE(WaitForState(State::Scene));
   ASSERT_TRUE(WaitForPlacemarks());
@@ -584,7 +584,7 @@ TEST_F(MainSceneTest, LinkWaitsUntilRequestedScreenIsClosed) {
 }
 
 // The sign-in screen and the pit's screen handle swipes, but must not cover the menu button.
-TEST_F(MainSceneTest, MainMenuButtonIsNotCovered) {
+TEST_F(MainSceneTest, SwipeScreensDoNotCoverMenuButton) {
   const auto openMenuByTap = [&] {
     Rig->RunFrames(2);
     PaintCanvases();

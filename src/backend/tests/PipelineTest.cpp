@@ -359,7 +359,7 @@ TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
   }
 }
 
-// Tests of timeouts: here, the virtual clock continues while a request is in progress.
+// Tests of timeouts. In these tests, the virtual clock continues while a request is in progress.
 class PipelineTimeTest : public PipelineTest {
  protected:
   PipelineTimeTest() : PipelineTest(0) {}

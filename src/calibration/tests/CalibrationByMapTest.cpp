@@ -415,8 +415,9 @@ TEST_F(CalibrationTest, MapRotationGivesAntennaDirection) {
   EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, userLocation), 0.05);
 }
 
-// At the next site, the scene's heading may be wrong. So the compass gives the antenna's direction.
-TEST_F(CalibrationTest, CompassGivesAntennaDirectionAtNextSite) {
+// At the next site, the scene's heading may be wrong. So the compass heading must rotate the antenna's offset from
+// the phone.
+TEST_F(CalibrationTest, UsesCompassForAntennaOffsetAtNextSite) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0, 0, 0.5f});
   Accuracy->MarkSceneReliable();
   Accuracy->MarkSceneUncertain();

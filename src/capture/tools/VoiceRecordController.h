@@ -19,7 +19,7 @@ class VoiceRecordController : public Component {
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
   std::string ClipFileName;                    // such as "CapturedSound12.5_n.wav"
   std::string FileUrl;                         // URL of the message on the server; empty before the upload
-  bool StopsAtMaxLength = false;               // if false, recording stops just after the maximum length
+  bool StopsAtMaxLength = false;               // if false, a recording of exactly the maximum length continues
 
   // The panel that is visible while recording. The screen around the recorder handles the panel's buttons.
   Ref<SceneObject> RecordingView;

@@ -217,7 +217,7 @@ class PolygonClipper {
   };
   struct Intersection {
     Vector2d Point;
-    bool IsEnteringBox;  // the polygon's outline enters the box here
+    bool IsEnteringBox;  // the polygon's outline enters the box at this point
     Vector2d BoxSideStart;
   };
 

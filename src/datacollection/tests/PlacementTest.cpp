@@ -184,7 +184,8 @@ TEST_F(PlacementTest, KeepsDraggedPointOnGround) {
   }
 }
 
-// At the end of a long pipe, the pointer may be more than 20 m away. The next drag must bring it within this distance.
+// At the end of a long pipe, the pointer may be more than 20 m from the user. The next drag must bring the pointer
+// within this distance.
 TEST_F(PlacementTest, DragBringsDistantPointerWithinReach) {
   PlacemarkInitializationViewModel objectModel;
   objectModel.InitialPointData = {{Site.Latitude, Site.Longitude, 0}, false, false, {0, -USER_HEIGHT, 90}};

@@ -191,7 +191,7 @@ bool JsonValue::AsBoolean() const {
 
 bool JsonValue::IsInteger() const {
   if (Tag() != 'd') return Tag() == 'l';
-  constexpr double MAX_EXACT_INTEGER = 9007199254740992;  // double stores all integers up to here exactly
+  constexpr double MAX_EXACT_INTEGER = 9007199254740992;  // double stores all integers up to this one exactly
   return std::abs(AsDouble()) <= MAX_EXACT_INTEGER && AsDouble() == std::trunc(AsDouble());
 }
 

@@ -1,5 +1,5 @@
 // Pictures of the screen, for photos and videos. A phone draws every frame. A simulator without a visible window may
-// skip frames that are not requested here.
+// skip frames that are not requested by these functions.
 #pragma once
 
 #include <memory>

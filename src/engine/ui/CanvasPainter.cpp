@@ -162,7 +162,7 @@ void CanvasPainter::Add(const std::vector<CanvasBatch>& batches, const Rectangle
 }
 
 // Adds the piece to a recent batch with the same texture and settings. Starts a new batch if there is no such batch,
-// or if a mask or an overlapping batch was added after it. Masks always start a new batch.
+// or if a mask or an overlapping batch was added after that batch. Masks always start a new batch.
 void CanvasPainter::Add(CanvasBatch piece, const Rectangle& area) {
   const std::size_t firstSearchedBatch =
       _batches.size() > MAX_BATCHES_SEARCHED ? _batches.size() - MAX_BATCHES_SEARCHED : 0;

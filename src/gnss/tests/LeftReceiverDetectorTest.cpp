@@ -198,7 +198,8 @@ TEST_F(LeftReceiverDetectorTest, ShortStepShowsThatUserCarriesReceiver) {
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The van starts slowly, and rolls into a parking space at the end. The receiver in it must count as with the user.
+// The van starts slowly, and rolls into a parking space at the end. The receiver in the van must count as with the
+// user.
 TEST_F(LeftReceiverDetectorTest, ReceiverInSameVehicleIsWithUser) {
   Move(20, 20);
   EXPECT_FALSE(Drive(45));

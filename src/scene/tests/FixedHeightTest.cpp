@@ -16,7 +16,7 @@ class FixedHeightTest : public SceneTest {
   Ref<FixedHeightController> HeightController;
 };
 
-TEST_F(FixedHeightTest, GroundKeepsDistanceToCamera) {
+TEST_F(FixedHeightTest, GroundFollowsCameraInFixedHeightMode) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
@@ -52,7 +52,7 @@ TEST_F(FixedHeightTest, AppliesLastModeSetInFrame) {
   EXPECT_EQ(LocationManager->GetUserHeight(), USER_HEIGHT);
 }
 
-// While tracking is lost, the camera's height is wrong, so the user's height must not be measured with it.
+// While tracking is lost, the camera's height is wrong, and must not be used to measure the user's height.
 TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
   auto& arSession = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Scene->SetLandscapeMode(true);

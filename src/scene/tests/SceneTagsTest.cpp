@@ -70,7 +70,7 @@ TEST_F(SceneTagsTest, RetriesFailedTagRequest) {
   EXPECT_EQ(RequestCount("/tags/inradius"), 3);
 }
 
-TEST_F(SceneTagsTest, TagKeepsHeightAboveTerrain) {
+TEST_F(SceneTagsTest, TogglingReliefKeepsTagHeightAboveTerrain) {
   ASSERT_TRUE(Load());
   const TagPtr tag = CreateTagAtSite(1.5);
   for (int i = 0; i < 2; ++i) {

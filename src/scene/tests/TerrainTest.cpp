@@ -80,7 +80,7 @@ TEST_F(SceneTest, LoadsTerrainRoundUser) {
   Rig.Wait(0.4);
   EXPECT_EQ(RequestCount("/tiledata/"), 12);
 
-  CameraObject->SetPosition({1000, 0, 0});  // here the curvature of the Earth lowers the ground by 8 cm
+  CameraObject->SetPosition({1000, 0, 0});  // 1 km away, the curvature of the Earth lowers the ground by 8 cm
   terrain.CheckLoadNeeded();
   EXPECT_TRUE(Rig.RunUntil([&] { return terrain.FindSurfacePoint({1000, 0, 0}).has_value(); }));
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);

@@ -11,7 +11,7 @@ namespace {
 constexpr const char* SHOW_BAR_TIMER = "ShowBimProgressBar";
 constexpr float STRIP_CENTRE_Y = 14;  // of the progress strip, above the bar's lower edge
 
-// Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
+// Adds a title to the bar, and a progress strip below the title. Returns the filled part of the strip.
 ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   RectOf(bar);
   auto& barImage = bar.Add<ImageGraphic>();

@@ -351,7 +351,8 @@ TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   }
 }
 
-// Errors below 0.25 m are otherwise corrected only after some movement.
+// Normally, a height error below 0.25 m is corrected only after a walk of 2 m. After the user has removed the pole, the
+// correction must not wait for a walk.
 TEST_F(CorrectorsTest, CorrectsHeightAtOnceAfterPoleIsRemoved) {
   const auto scene = Ref<FlatScene>(&RoutineHost->Object().Add<FlatScene>(nullptr));
   const auto surfaces = Ref<FoundSurfaces>(&RoutineHost->Object().Add<FoundSurfaces>());

@@ -260,7 +260,7 @@ TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
   EXPECT_NEAR(GroundHeight, 0, 0.01f);
 }
 
-// For some seconds after each calibration, there is no terrain. The ground must be found without it.
+// For some seconds after each calibration, there is no terrain. The ground must be found without terrain.
 TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
   Surroundings->StreetSlope = 0.3f;
   StartOnStreet({{0, -0.5f, 40, 0.5f, -1.2f}});
@@ -277,7 +277,7 @@ TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
     Surroundings->StreetDetectionRange = 3;
     Corrector->Reset();
     if (isCalibrated) Corrector->OnCalibrated();
-    MeasureAt({-4.1f, -3});  // tracking finds three surfaces here, which are no majority
+    MeasureAt({-4.1f, -3});  // finds a surface in only three of eight directions, which is no majority
     WalkTo({3, 0});
     EXPECT_NEAR(GroundHeight, isCalibrated ? 0 : -1.2f, 0.01f);
     Surroundings->StreetDetectionRange = 100;

@@ -124,7 +124,8 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time, so it must not change
 }
 
-// A scan must be finished when a call comes in, because tracking may lose the scanned data during the call.
+// When a call comes in, the application must finish the scan, because tracking may lose the scanned data during the
+// call.
 TEST_F(ScanTest, PhoneCallFinishesScan) {
   Menu->CloseMenu();
   Rig.Wait(1);

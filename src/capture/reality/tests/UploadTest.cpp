@@ -82,7 +82,7 @@ TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
   EXPECT_TRUE(std::filesystem::is_empty(DataFolder));
 }
 
-TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
+TEST_F(UploadTest, KeepsVideoAfterFailedUpload) {
   const CapturePtr video = AddCapture("a.mp4");
   for (const char* failingPath : {"/api/media", "reality-captures"}) {
     Server.AddFault({.Path = failingPath, .Status = 500});
@@ -120,7 +120,7 @@ TEST_F(UploadTest, RetriesUploadInterruptedByLockedPhone) {
 
 // The returned URL lacks the part "?uri=" with the URL of the file. Without this part, the office could not find the
 // file, so the recording must not be registered.
-TEST_F(UploadTest, KeepsRecordingIfServerReturnsNoFileUrl) {
+TEST_F(UploadTest, KeepsVideoIfServerReturnsNoFileUrl) {
   httplib::Server server;
   std::atomic<int> registrationCount = 0;
   server.Post("/api/media/.*", [](const auto&, httplib::Response& response) {

@@ -182,7 +182,7 @@ TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   }
 }
 
-// A new mesh often gets the address of a deleted mesh. Here, all meshes have the same address.
+// A new mesh often gets the address of a deleted mesh. In this test, all meshes have the same address.
 TEST_F(RayCast, NoticesNewMeshAtReusedAddress) {
   alignas(Mesh) std::array<std::byte, sizeof(Mesh)> memory;
   auto& collider = CreateCollider<MeshCollider>({0, 0, 0});

@@ -291,7 +291,7 @@ TEST_F(Widgets, SecondTapDoesNotPressOpenedWidget) {
   }
 }
 
-// The first of two quick taps closes a dialog. The second one must not switch the toggle behind it.
+// The first of two quick taps closes a dialog. The second one must not switch the toggle behind the dialog.
 TEST_F(Widgets, SecondTapDoesNotPressUncoveredWidget) {
   auto& toggleBelow = AddToggle(*Root, "below", "");
   auto& dialog = AddButton(*Root, "dialog", "");
@@ -307,8 +307,8 @@ TEST_F(Widgets, SecondTapDoesNotPressUncoveredWidget) {
   EXPECT_TRUE(toggleBelow.IsOn());
 }
 
-// With gloves, the user may not feel the first press and presses again, a little beside it. The guarded button may
-// appear at any time, or be uncovered when another button disappears.
+// With gloves, the user may not feel the first press and presses again, at a slightly different position. The
+// guarded button may appear at any time, or be uncovered when another button disappears.
 TEST_F(Widgets, TapGuardIgnoresPressesOnNewButton) {
   const Vector2 tapPosition(100, 300);
   auto& guardedButton = AddButton(*Root, "last", "");

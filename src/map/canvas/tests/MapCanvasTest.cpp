@@ -338,7 +338,7 @@ TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
     EXPECT_TRUE(Run(searches.Find({1, 1, 1}, boxSearch, {}, isQuiet)).IsFaulted()) << isQuiet;
 }
 
-TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
+TEST_F(MapCanvasTest, ZoomingKeepsLineWidthOnScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
   SceneObject& lineObject = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,

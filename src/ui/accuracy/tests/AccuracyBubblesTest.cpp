@@ -154,7 +154,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   EXPECT_EQ(VisibleIconAndAccuracy(), "");
 }
 
-// At the demo site, the street is 46 m above the ellipsoid. According to FakeGeoid, the geoid is 22.5 m above it.
+// At the demo site, the street is 46 m above the ellipsoid. FakeGeoid places the geoid 22.5 m above the ellipsoid.
 TEST_F(DemoSceneTest, ComputesUserHeightAboveGeoid) {
   const auto dataProvider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
   const auto gnssDataTask = Run(LocationDataProvider::GetGnssData(dataProvider, LocationProviderMode::MockMode));

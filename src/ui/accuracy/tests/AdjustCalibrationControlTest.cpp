@@ -10,7 +10,7 @@ struct AdjustCalibrationControlTest : PlomTest {};
 // Also tests that a tap requests to adjust the calibration.
 TEST_F(AdjustCalibrationControlTest, ShowsIconOfPositionAccuracy) {
   auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // otherwise, it would replace the states that the test sets
+  accuracyManager.SetEnabled(false);  // otherwise, the manager would replace the states that the test sets
   accuracyManager.SetPositionState(AccuracyState::WarningAccuracy);
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
