@@ -51,18 +51,18 @@ void BaseInteractableButton::OnCreated() {
 void BaseInteractableButton::Click() {
   if (!IsActiveAndEnabled() || !_isInteractable) return;
   if (auto* audioClips = FindComponent<AudioClipsManager>()) audioClips->PlayAudioClip(CLICKER_CLIP_NAME);
-  ShowPressedColour();
+  FlashPressedColour();
   OnClick.Invoke();
 }
 
 void BaseInteractableButton::OnSpeechKeywordRecognized(SpeechEvent& event) {
   if (!IsActiveAndEnabled() || !EqualsIgnoreCase(event.Keyword, SPEECH_COMMAND)) return;
-  ShowPressedColour();
+  FlashPressedColour();
   OnClick.Invoke();
   event.IsHandled = true;
 }
 
-void BaseInteractableButton::ShowPressedColour() {
+void BaseInteractableButton::FlashPressedColour() {
   UpdateButtonState(ButtonState::Pressed);
   StartTimer("flash", HighlightingTime, [this] {
     UpdateButtonState(FocusableComponent->HasFocus() ? ButtonState::Highlighted : ButtonState::Normal);

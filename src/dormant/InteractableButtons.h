@@ -81,7 +81,7 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
   virtual bool IsAlwaysHighlighted() const { return false; }
 
  private:
-  void ShowPressedColour();
+  void FlashPressedColour();
   bool _isInteractable = true;
 };
 

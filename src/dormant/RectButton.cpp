@@ -39,13 +39,13 @@ void RectButton::OnDisabled() {
 }
 
 void RectButton::OnEveryFrame() {
-  const bool isEnabled = _button->IsInteractable();
+  const bool isInteractable = _button->IsInteractable();
   const auto setColour = [](const auto& graphic, Colour colour) {
     if (graphic && graphic->Tint() != colour) graphic->SetTint(colour);
   };
-  setColour(_icon, isEnabled ? IconColor : DisabledIconColor);
-  setColour(_text, isEnabled ? IconColor : DisabledIconColor);
-  setColour(_border, isEnabled ? BorderColor : DisabledBorderColor);
+  setColour(_icon, isInteractable ? IconColor : DisabledIconColor);
+  setColour(_text, isInteractable ? IconColor : DisabledIconColor);
+  setColour(_border, isInteractable ? BorderColor : DisabledBorderColor);
 }
 
 void RectButton::ChangeButtonName(const std::string& text) const {

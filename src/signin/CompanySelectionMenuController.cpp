@@ -35,8 +35,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   _companyLogoProvider = companyLogoProvider;
   auto& companiesManager = SingletonOf<CompaniesManager>();
   if (companiesManager.DeviceCompanies().empty()) throw std::runtime_error("No companies for the current session");
-  companiesManager.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::ShowCompanies);
-  ShowCompanies();
+  companiesManager.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::AddMissingCompanyRows);
+  AddMissingCompanyRows();
   CloseButton->Object().SetActive(isClosable);
   _unlockCheck = isClosable ? CompaniesManager::UnlockCheck::Now : CompaniesManager::UnlockCheck::Later;
   const bool canAddCompany = allowsToAddCompany && SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::Device;
@@ -45,7 +45,7 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
 
 // Adds rows for newly loaded companies. The existing rows do not move, because the user may be about to tap one of
 // them. But the button for adding a company moves down, so taps at its old place are ignored for a moment.
-void CompanySelectionMenuController::ShowCompanies() {
+void CompanySelectionMenuController::AddMissingCompanyRows() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle addButtonRectangle = RectOf(AddCompanyButton->Object()).ScreenRectangle();
     IgnoreLateTap(addButtonRectangle.Centre(), glm::length(addButtonRectangle.Size()) / 2, 0);

@@ -23,7 +23,7 @@ class CompanySelectionMenuController : public Component {
   void OnCreated() override;
 
  private:
-  void ShowCompanies();
+  void AddMissingCompanyRows();
   CompanyButtonController& AddCompanyRow(const CompanyPtr& company, const std::string& rowName);
   void ActivateCompany(const CompanyPtr& company);
 

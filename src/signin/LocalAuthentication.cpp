@@ -43,10 +43,10 @@ RoutineOf<bool> LocalAuthentication::RequestUnlock() { return WaitForUnlock(this
 
 RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authentication) {
   if (!authentication->_wasPhoneUnlocked) {
-    const auto hasResult = std::make_shared<bool>(false);
+    const auto hasUnlockResult = std::make_shared<bool>(false);
     const Subscription resultSubscription =
-        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasResult = true; });
-    const Until resultReceived{[=] { return *hasResult; }};
+        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasUnlockResult = true; });
+    const Until resultReceived{[=] { return *hasUnlockResult; }};
     if (!authentication->CallAuthenticationWithBiometrics()) {
       co_yield true;
       co_return;

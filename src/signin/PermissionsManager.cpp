@@ -18,9 +18,9 @@ Routine RequestOnePermission(std::string permission, PermissionsManager::Callbac
 Routine RequestEachPermission(std::vector<std::string> permissions) {
   for (const std::string& permission : permissions) {
     if (CurrentPhone().Permissions->IsGranted(permission)) continue;
-    const auto isAnswered = std::make_shared<bool>(false);
-    CurrentPhone().Permissions->Request(permission, [isAnswered](bool) { *isAnswered = true; });
-    const Until answerReceived{[isAnswered] { return *isAnswered; }};
+    const auto isRequestAnswered = std::make_shared<bool>(false);
+    CurrentPhone().Permissions->Request(permission, [isRequestAnswered](bool) { *isRequestAnswered = true; });
+    const Until answerReceived{[isRequestAnswered] { return *isRequestAnswered; }};
     co_yield answerReceived;
   }
 }

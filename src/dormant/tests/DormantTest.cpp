@@ -153,18 +153,18 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   auto& panelObject = AddRectangle(*canvas, "panel");
   RectOf(panelObject).FillParent();
   auto& content = AddImage(panelObject, "content").Object();
-  auto& panel = panelObject.Add<SwipeablePanel>();
-  panel.Content = &content;
-  panel.ContentHeightInPixels = 200;
-  panel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
-  panel.IsShown = false;
+  auto& swipeablePanel = panelObject.Add<SwipeablePanel>();
+  swipeablePanel.Content = &content;
+  swipeablePanel.ContentHeightInPixels = 200;
+  swipeablePanel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
+  swipeablePanel.IsShown = false;
   int hideCount = 0;
-  panel.PanelHidden.AddListener(&panel, [&] { ++hideCount; });
+  swipeablePanel.PanelHidden.AddListener(&swipeablePanel, [&] { ++hideCount; });
   Rig.RunFrames();
   EXPECT_FALSE(panelObject.IsActive());
   EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
   EXPECT_EQ(RectOf(content).Size().y, 216);  // the height includes the show button
-  panel.SwitchState(true);
+  swipeablePanel.SwitchState(true);
   const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 100});
     Rig.Release({200, 100 + pixels});
@@ -190,12 +190,12 @@ TEST_F(DormantTest, LayerButtonsAreInTheirSections) {
   const auto panelObject = SceneObject::Create("Panel");
   for (const char* childName : {"Others", "FracSectionContainer", "GeologySectionContainer", "TextWrapper2"})
     SceneObject::Create(childName, panelObject.Get())->SetActive(false);
-  auto& panel = panelObject->Add<MapSceneLayerSelectionController>();
-  panel.ButtonContainer = panelObject->FindChild("Others");
-  panel.Template = [](SceneObject& parent) -> FullInteractableButton& {
+  auto& layerSelection = panelObject->Add<MapSceneLayerSelectionController>();
+  layerSelection.ButtonContainer = panelObject->FindChild("Others");
+  layerSelection.Template = [](SceneObject& parent) -> FullInteractableButton& {
     return SceneObject::Create("Button", &parent)->Add<FullInteractableButton>();
   };
-  panel.Init(layersManager, LayersGroup::Cube3D);
+  layerSelection.Init(layersManager, LayersGroup::Cube3D);
   Rig.RunFrames(1);
   std::string containerNames;
   for (const auto* button : panelObject->GetAllInChildren<FullInteractableButton>(true))
@@ -203,9 +203,9 @@ TEST_F(DormantTest, LayerButtonsAreInTheirSections) {
   EXPECT_EQ(containerNames, "Others FracSectionContainer GeologySectionContainer ");
   EXPECT_TRUE(panelObject->FindChild("TextWrapper2")->IsActive());
 
-  panel.ToggleLayerButton(layerIds[0]);
-  panel.ToggleLayerButton(layerIds[1]);
-  panel.Done();
+  layerSelection.ToggleLayerButton(layerIds[0]);
+  layerSelection.ToggleLayerButton(layerIds[1]);
+  layerSelection.Done();
   EXPECT_EQ(layersManager->Options.ActiveSceneLayers(LayersGroup::Cube3D), std::vector{layerIds[0]});
 }
 

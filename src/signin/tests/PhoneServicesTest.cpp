@@ -131,17 +131,17 @@ TEST_F(SessionTest, RequestsPermissionsOneByOne) {
   EXPECT_TRUE(requestTask.IsCompleted());
   EXPECT_TRUE(permissionsManager.IsImportantPermissionsGranted());
 
-  bool isGranted = false;
-  routineHost.StartRoutine(permissionsManager.RequestPermission(MobilePermissions::CAMERA,
-                                                                [&](auto&, bool granted) { isGranted = granted; }));
-  EXPECT_TRUE(isGranted);  // the callback is called at once
+  bool isCameraGranted = false;
+  routineHost.StartRoutine(permissionsManager.RequestPermission(
+      MobilePermissions::CAMERA, [&](auto&, bool granted) { isCameraGranted = granted; }));
+  EXPECT_TRUE(isCameraGranted);  // the callback is called at once
 }
 
 TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
   const auto screenObject = Instantiate(&BuildPermissionScreen, "Permissions");
   auto& permissionScreen = *screenObject->Get<PermissionScreenController>();
-  bool isClosed = false;
-  const auto closeSubscription = permissionScreen.OnPermissionScreenClose.Subscribe([&] { isClosed = true; });
+  bool isScreenClosed = false;
+  const auto closeSubscription = permissionScreen.OnPermissionScreenClose.Subscribe([&] { isScreenClosed = true; });
   Rig->RunFrames(2);
   EXPECT_TRUE(permissionScreen.PortraitView->IsActive());
   EXPECT_FALSE(permissionScreen.PortraitCloseButton->Object().IsActive());
@@ -152,7 +152,7 @@ TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
   EXPECT_EQ(permissionScreen.LandscapeInstructions->Text().find("\n\n"), std::string::npos);
   permissionScreen.ShowCloseButton();
   permissionScreen.LandscapeCloseButton->Click();
-  EXPECT_TRUE(isClosed);
+  EXPECT_TRUE(isScreenClosed);
   EXPECT_FALSE(screenObject);
 }
 

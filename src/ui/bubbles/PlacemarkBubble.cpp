@@ -57,8 +57,8 @@ PlacemarkController* PlacemarkOf(const SceneObject* hitObject) {
   return provider ? provider->PlacemarkController.Get() : nullptr;
 }
 
-void PlacemarkBubble::ShowPlacemark(const ICursorState& hitObject) {
-  const PlacemarkController* controller = PlacemarkOf(hitObject.HitObject().Get());
+void PlacemarkBubble::DescribePlacemarkUnderCursor(const ICursorState& cursorState) {
+  const PlacemarkController* controller = PlacemarkOf(cursorState.HitObject().Get());
   if (!controller || !controller->PlacemarkViewModel) return;
   const auto& placemark = *controller->PlacemarkViewModel;
   ShowNames(placemark.ValidateLayerHeaderText(), placemark.ValidateHeaderText());
@@ -72,7 +72,7 @@ void PlacemakInfoBubble::OnCreated() {
 
 void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
   Object().SetActive(true);
-  ShowPlacemark(hitObject);
+  DescribePlacemarkUnderCursor(hitObject);
   Visible(true);
 }
 
@@ -90,7 +90,7 @@ void PlacemakInfoBubble::ShowNames(const std::string& layerName, const std::stri
 
 void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
   Object().SetActive(true);
-  ShowPlacemark(hitObject);
+  DescribePlacemarkUnderCursor(hitObject);
 }
 
 void LinkObjectInfoBubble::ShowNames(const std::string& layerName, const std::string& placemarkName) {

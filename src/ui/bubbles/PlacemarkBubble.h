@@ -24,7 +24,7 @@ class PlacemarkBubble : public Component, public IInfoBubble {
 
  protected:
   // Shows the placemark under the cursor. If the cursor is not on a placemark, the bubble keeps its content.
-  void ShowPlacemark(const ICursorState& hitObject);
+  void DescribePlacemarkUnderCursor(const ICursorState& cursorState);
   virtual void ShowNames(const std::string& layerName, const std::string& placemarkName) = 0;
 };
 

@@ -22,8 +22,8 @@ Choices CreateChoices(const std::array<const char*, COUNT>& names) {
 }
 
 bool IsTraceLogEnabled() {
-  bool isEnabled = false;
-  return ExecutionContext::Instance().TryGetProperty(TRACE_LOG_PROPERTY, isEnabled) && isEnabled;
+  bool isTraceLogEnabled = false;
+  return ExecutionContext::Instance().TryGetProperty(TRACE_LOG_PROPERTY, isTraceLogEnabled) && isTraceLogEnabled;
 }
 
 }  // namespace
@@ -135,7 +135,7 @@ void DebugMenuController::MarkBearingLimit(float currentLimit) {
 }
 
 void DebugMenuController::AddCorrectorRows(const CorrectorSettings& corrector) {
-  const std::string name = corrector.Name;
+  const std::string correctorName = corrector.Name;
   DebugState& correctorsState = *_correctorsDebugState;
   const auto addToggle = [&](const std::string& caption, bool DebugState::*member) -> Toggle& {
     auto& toggle = AddToggleRow(*Content, caption, caption);
@@ -146,10 +146,11 @@ void DebugMenuController::AddCorrectorRows(const CorrectorSettings& corrector) {
     });
     return toggle;
   };
-  auto& correctionToggle = addToggle(name + " correction", corrector.IsEnabled);
+  auto& correctionToggle = addToggle(correctorName + " correction", corrector.IsEnabled);
   std::vector<Ref<SceneObject>> dependentRows;  // enabled only while the corrector is on
-  AddTimingRow(name + " timing", corrector.Timing, dependentRows);
-  dependentRows.emplace_back(&addToggle(name + " distance threshold", corrector.HasDistanceThreshold).Object());
+  AddTimingRow(correctorName + " timing", corrector.Timing, dependentRows);
+  dependentRows.emplace_back(
+      &addToggle(correctorName + " distance threshold", corrector.HasDistanceThreshold).Object());
   corrector.AddOtherRows(*this, dependentRows);
   const auto setDependentRowsActive = [dependentRows](bool isOn) {
     for (const auto& row : dependentRows) SetRowActive(*row, isOn);

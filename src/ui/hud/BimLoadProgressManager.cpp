@@ -42,14 +42,14 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
     _currentTracker->OnProgressChanged.RemoveListeners(this);
     _currentTracker->OnCompleted.RemoveListeners(this);
     _currentTracker->OnSourceTrackerAdded.RemoveListeners(this);
-    HideBar();
+    HideProgressBar();
   }
   LogWithTime("LOAD START");
   _loadProgress = 0;
   _currentTracker = progressTracker;
   _currentTracker->OnSourceTrackerAdded.AddListener(this, [this](const BimSourceViewModel&) {
     if (!IsTimerRunning(SHOW_BAR_TIMER) && !_progressImage)
-      StartTimer(SHOW_BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowBar(); });
+      StartTimer(SHOW_BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowProgressBar(); });
   });
   _currentTracker->OnProgressChanged.AddListener(this, [this](float progress) {
     _loadProgress = progress;
@@ -71,7 +71,7 @@ void BimLoadProgressManager::CreateProgressDetails() {
 }
 
 // Shows the progress bar, unless the details are visible: in landscape, the bar would cover the details' close button.
-void BimLoadProgressManager::ShowBar() {
+void BimLoadProgressManager::ShowProgressBar() {
   if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
   _progressImage = &AddBarWidgets(*bar, OnShowDetailsRequested);
@@ -80,7 +80,7 @@ void BimLoadProgressManager::ShowBar() {
       SingletonOf<INotificationManager>().ShowCustomNotificationPermanent(bar, "BimProgressBar");
 }
 
-void BimLoadProgressManager::HideBar() {
+void BimLoadProgressManager::HideProgressBar() {
   CancelTimer(SHOW_BAR_TIMER);
   if (!_progressImage) return;
   SingletonOf<INotificationManager>().HideNotification(_progressBarNotificationId);
@@ -90,7 +90,7 @@ void BimLoadProgressManager::HideBar() {
 void BimLoadProgressManager::OnComplete() {
   LogWithTime("LOAD FINISHED");
   _currentTracker = nullptr;
-  HideBar();
+  HideProgressBar();
   if (_currentProgressDetails && !_currentProgressDetails->IsShown()) Destroy(&_currentProgressDetails->Object());
 }
 
@@ -99,14 +99,14 @@ void BimLoadProgressManager::ShowProgressDetails() {
   // application show its other screens again.
   if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();
   _currentProgressDetails->Show();
-  HideBar();
+  HideProgressBar();
 }
 
 void BimLoadProgressManager::HideProgressDetails() {
   if (!_currentProgressDetails || !_currentProgressDetails->IsShown()) return;
   _currentProgressDetails->Hide();
   if (_currentTracker)
-    ShowBar();
+    ShowProgressBar();
   else
     Destroy(&_currentProgressDetails->Object());
 }

@@ -20,8 +20,8 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void SetupNewProgress(const BimDataProgressTrackerPtr& progressTracker) override;
 
  private:
-  void ShowBar();
-  void HideBar();
+  void ShowProgressBar();
+  void HideProgressBar();
   void OnComplete();
   void CreateProgressDetails();
 

@@ -41,7 +41,8 @@ void AddInfoRow(SceneObject& rowList, const std::string& key, const std::string&
 }  // namespace
 
 void InfoCard::OnCreated() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { UpdateLayout(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                [this](ScreenOrientation) { FitSheetToOrientation(); });
   SwipeHandler->SwipeEvent.AddListener(this, [this](SwipeDirection direction) {
     direction == SwipeDirection::Down ? ClosePreview() : ExpandToFullScreen();
   });
@@ -115,7 +116,7 @@ OccupiedArea InfoCard::TargetSheetArea() const {
 
 void InfoCard::EnableInfocard() {
   Object().SetActive(true);
-  if (!std::exchange(_isSlideInPending, false)) return UpdateLayout();
+  if (!std::exchange(_isSlideInPending, false)) return FitSheetToOrientation();
   SheetAnimator->Initialize(true);
   UpdateSheetWidth();
   StartRoutine(SheetAnimator->FadeIn(TargetSheetArea()));
@@ -128,7 +129,7 @@ void InfoCard::UpdateSheetWidth() {
 }
 
 // Fits the sheet to the phone's orientation at once, without an animation.
-void InfoCard::UpdateLayout() {
+void InfoCard::FitSheetToOrientation() {
   if (_isSlideInPending) return;
   UpdateSheetWidth();
   SheetAnimator->FadeInInstantly(TargetSheetArea());

@@ -46,7 +46,7 @@ class InfoCard : public Component {
  private:
   void ShowMenu(bool isShown);
   void UpdateSheetWidth();
-  void UpdateLayout();
+  void FitSheetToOrientation();
   void ExpandToFullScreen();
   void ShowDeletionDialogue();
   static Routine SlideOut(Ref<InfoCard> card);

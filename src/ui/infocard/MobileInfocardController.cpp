@@ -99,7 +99,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
 }
 
 // Tells the user that the object is too far away for editing. Lines can be edited near any of their vertices.
-void MobileInfocardController::NotifyTooFar() const {
+void MobileInfocardController::NotifyPlacemarkTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
              isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
@@ -111,7 +111,7 @@ void MobileInfocardController::OnEditButtonClick() {
   if (const PlacemarkRefPtr placemark = FindPlacemarkInScene()) {
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
-    if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
+    if (distance > MAX_INTERACTION_DISTANCE) return NotifyPlacemarkTooFar();
   }
   auto formDataTask = AsTask(LoadFormData());
   formDataTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
@@ -144,7 +144,7 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
     const JsonMap<AttributeInfoViewModel> attributesInfos = formDataTask.Result();
     const PlacemarkRefPtr placemark = FindPlacemarkInScene();
     if (_state != State::Infocard) return;
-    if (!placemark) return NotifyTooFar();
+    if (!placemark) return NotifyPlacemarkTooFar();
     OpenForm(*placemark, attributesInfos);
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();

@@ -49,7 +49,7 @@ class MobileInfocardController : public Component {
   void ShowFormOrRecordAgain();
   PlacemarkRefPtr FindPlacemarkInScene() const;  // null if the placemark is not in the scene
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
-  void NotifyTooFar() const;
+  void NotifyPlacemarkTooFar() const;
   FeatureLayerAddress LayerAddress() const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> LoadFormData();

@@ -189,17 +189,17 @@ void OptionsController::AddGnssRows() {
     _options.AntennaPositionOffset = offset;
     if (_options.PhoneHeightOnPole().has_value() != hadPhoneHeightOnPole) UpdateFixedHeightMode();
   });
-  UpdateGnssRows();
+  EnableGnssRowsForMode();
 }
 
 void OptionsController::OnPositionModeSwitched() {
   if (_options.GnssMode == _gnssModeOfRows) return;  // the user has selected the same mode again
   UpdateFixedHeightMode();
   _gnssElevationToggle->SetOn(IsGnssExternalOnly());
-  UpdateGnssRows();
+  EnableGnssRowsForMode();
 }
 
-void OptionsController::UpdateGnssRows() {
+void OptionsController::EnableGnssRowsForMode() {
   _gnssModeOfRows = _options.GnssMode;
   SetRowActive(*_integrationTypeRow, _options.GnssMode != GnssMode::Internal);
   SetRowActive(*_directionCalibrationRow, IsGnssExternalOnly());

@@ -46,7 +46,7 @@ class OptionsController : public Component {
                       const JsonMap<std::string>& customProviderNames, T ApplicationOptions::*builtInProviderOption,
                       std::optional<Guid> ApplicationOptionsViewModel::*customProviderOption);
   void OnPositionModeSwitched();
-  void UpdateGnssRows();
+  void EnableGnssRowsForMode();
   // Selects the fixed phone height if the phone is on a pole, otherwise the automatic height correction.
   void UpdateFixedHeightMode();
   bool IsGnssExternalOnly() const { return _options.GnssMode == GnssMode::ExternalOnly; }

@@ -19,7 +19,7 @@ class DisplayOrientation : public Component {
   void CheckOrientation();  // raises the event if the orientation has changed; runs every 0.1 s
 
  private:
-  void SetOrientation(ScreenOrientation orientation);
+  void StoreAndReportOrientation(ScreenOrientation orientation);
 
   std::optional<ScreenOrientation> _currentOrientation;
 };

@@ -22,11 +22,11 @@ class CorrectionIndicatorsTest : public PlomTest {
   CorrectionIndicatorsTest() {
     CanvasObject = SceneObject::Create("Canvas");
     CanvasObject->Add<plom::Canvas>();
-    auto& controller = CanvasObject->Add<CorrectionIndicatorsController>();
-    controller.PositionIndicator = AddIndicator();
-    controller.DirectionIndicator = AddIndicator();
-    controller.HeightIndicator = HeightIndicator = AddIndicator();
-    controller.Initialize(CorrectionEvents);
+    auto& indicators = CanvasObject->Add<CorrectionIndicatorsController>();
+    indicators.PositionIndicator = AddIndicator();
+    indicators.DirectionIndicator = AddIndicator();
+    indicators.HeightIndicator = HeightIndicator = AddIndicator();
+    indicators.Initialize(CorrectionEvents);
   }
   Ref<CorrectionIndicator> AddIndicator() {
     auto& image = AddImage(*CanvasObject, "lamp");
@@ -43,17 +43,17 @@ class CorrectionIndicatorsTest : public PlomTest {
 
 // An indicator lights up for one second. Another correction during this time does not change its colour.
 TEST_F(CorrectionIndicatorsTest, NewCorrectionKeepsColourOfLitIndicator) {
-  const auto& controller = *CanvasObject->Get<CorrectionIndicatorsController>();
+  const auto& indicators = *CanvasObject->Get<CorrectionIndicatorsController>();
   int correctionCount = 0;
   const auto subscription = CorrectionEvents.OnCorrection.Subscribe([&] { ++correctionCount; });
   Correctors->OnArHeightCorrected.Invoke(1.5f);
   Rig.Wait(0.5);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(HeightIndicator->LampImage->Tint(), controller.ArHeightIndicationColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), indicators.ArHeightIndicationColor);
   Rig.Wait(0.6);
   EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(HeightIndicator->LampImage->Tint(), controller.GnssHeightIndicationColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), indicators.GnssHeightIndicationColor);
   EXPECT_EQ(correctionCount, 3);
 
   CanvasObject->SetActive(false);
