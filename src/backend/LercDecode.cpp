@@ -35,8 +35,8 @@ void ThrowIfFailed(lerc_status status) {
 class GapFiller {
  public:
   // The mask has one number for each cell: 0 if the cell has no height.
-  GapFiller(EllipsoidData& terrain, std::vector<unsigned char> mask)
-      : _terrain(terrain), _cellStates(std::move(mask)) {}
+  GapFiller(EllipsoidData& terrain, std::vector<unsigned char> validHeightMask)
+      : _terrain(terrain), _cellStates(std::move(validHeightMask)) {}
 
   void FillGaps() {
     std::vector<int> currentGapRing;
@@ -106,15 +106,15 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   terrain.Min = static_cast<float>(heightRange[LOWEST]);
   terrain.Max = static_cast<float>(heightRange[HIGHEST]);
   std::vector<double> heights(static_cast<std::size_t>(terrain.Columns) * static_cast<std::size_t>(terrain.Rows));
-  std::vector<unsigned char> mask(heights.size());
-  ThrowIfFailed(
-      lerc_decodeToDouble(blob, blobSize, 1, mask.data(), 1, terrain.Columns, terrain.Rows, 1, heights.data()));
+  std::vector<unsigned char> validHeightMask(heights.size());
+  ThrowIfFailed(lerc_decodeToDouble(blob, blobSize, 1, validHeightMask.data(), 1, terrain.Columns, terrain.Rows, 1,
+                                    heights.data()));
   for (std::size_t i = 0; i < heights.size(); ++i)
-    if (!ValidHeight(heights[i])) mask[i] = 0;  // surveys may store a special number for a missing height
-  const auto gapCount = static_cast<std::size_t>(std::ranges::count(mask, 0));
+    if (!ValidHeight(heights[i])) validHeightMask[i] = 0;  // surveys may store a special number for a missing height
+  const auto gapCount = static_cast<std::size_t>(std::ranges::count(validHeightMask, 0));
   if (gapCount == heights.size()) return terrain;
   terrain.Heights.assign(heights.begin(), heights.end());
-  if (gapCount > 0) GapFiller(terrain, std::move(mask)).FillGaps();
+  if (gapCount > 0) GapFiller(terrain, std::move(validHeightMask)).FillGaps();
   return terrain;
 }
 

@@ -95,10 +95,10 @@ int GlbWriter::AddAccessor(const AccessorType& type, int bufferView, std::size_t
 }
 
 int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
-  const bool areTriangles = indices.size() % 3 == 0;
+  const bool canCompressAsTriangles = indices.size() % 3 == 0;
   return AddAccessor({5125, "SCALAR"},
-                     areTriangles ? AddBufferView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES")
-                                  : AddUncompressedBufferView(BytesOf(indices), ""),
+                     canCompressAsTriangles ? AddBufferView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES")
+                                            : AddUncompressedBufferView(BytesOf(indices), ""),
                      indices.size());
 }
 

@@ -70,22 +70,22 @@ class UnreliableConnection : public httplib::Stream {
   }
 
   bool WaitForData(int milliseconds) const {
-    return _unreadBegin < _unreadEnd || WaitForSocketEvent(POLLIN, milliseconds);
+    return _unreadBytesBegin < _unreadBytesEnd || WaitForSocketEvent(POLLIN, milliseconds);
   }
   bool is_readable() const override { return WaitForData(_timeoutMilliseconds); }
   bool is_writable() const override { return !_isDisconnected && WaitForSocketEvent(POLLOUT, _timeoutMilliseconds); }
 
   ssize_t read(char* bytes, std::size_t size) override {
-    if (_unreadBegin == _unreadEnd) {
+    if (_unreadBytesBegin == _unreadBytesEnd) {
       if (!is_readable()) return -1;
       const ssize_t receivedByteCount = recv(_socket, _buffer.data(), _bandwidth.WaitForBandwidth(_buffer.size()), 0);
       if (receivedByteCount <= 0) return receivedByteCount;
-      _unreadBegin = 0;
-      _unreadEnd = static_cast<std::size_t>(receivedByteCount);
+      _unreadBytesBegin = 0;
+      _unreadBytesEnd = static_cast<std::size_t>(receivedByteCount);
     }
-    const std::size_t copiedByteCount = std::min(size, _unreadEnd - _unreadBegin);
-    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBegin), copiedByteCount, bytes);
-    _unreadBegin += copiedByteCount;
+    const std::size_t copiedByteCount = std::min(size, _unreadBytesEnd - _unreadBytesBegin);
+    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBytesBegin), copiedByteCount, bytes);
+    _unreadBytesBegin += copiedByteCount;
     return static_cast<ssize_t>(copiedByteCount);
   }
   ssize_t write(const char* bytes, std::size_t size) override {
@@ -113,7 +113,7 @@ class UnreliableConnection : public httplib::Stream {
   BandwidthLimit& _bandwidth;
   const int _timeoutMilliseconds;
   std::array<char, 16384> _buffer;
-  std::size_t _unreadBegin = 0, _unreadEnd = 0;  // the part of _buffer that read() has not returned yet
+  std::size_t _unreadBytesBegin = 0, _unreadBytesEnd = 0;  // the part of _buffer that read() has not returned yet
   bool _isDisconnected = false;
 };
 

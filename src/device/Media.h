@@ -77,7 +77,7 @@ class IVideoRecorder {
   // recording cannot start.
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
-  virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
+  virtual void AddSoundSamples(const std::vector<float>& samples, double seconds) = 0;
   // Finishes the file on another thread, then calls onDone on the main thread. The text describes the failure. It is
   // empty after a success.
   virtual void Finish(std::function<void(const std::string& failure)> onDone) = 0;

@@ -38,8 +38,8 @@ void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
   if (_mp4File && frame.Width > 0) _mp4File->AddFrame(frame, seconds);
 }
 
-void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) {
-  if (_mp4File) _mp4File->AddSamples(samples, seconds);
+void Mp4Recorder::AddSoundSamples(const std::vector<float>& samples, double seconds) {
+  if (_mp4File) _mp4File->AddSoundSamples(samples, seconds);
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& errorText)> onDone) {

@@ -17,7 +17,7 @@ class Mp4Recorder : public IVideoRecorder {
 
   void Start(const std::filesystem::path& file, const VideoFormat& format) override;
   void AddFrame(const FrameView& frame, double seconds) override;
-  void AddSamples(const std::vector<float>& samples, double seconds) override;
+  void AddSoundSamples(const std::vector<float>& samples, double seconds) override;
   void Finish(std::function<void(const std::string& failure)> onDone) override;
 
  private:

@@ -169,8 +169,8 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   if (program.AddSensors) program.AddSensors(phone);
   std::unique_ptr<Script> script;
   if (!options.ScriptPath.empty())
-    script =
-        std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.ScriptCommands, options.ServerUrl);
+    script = std::make_unique<Script>(options.ScriptPath, phone, options.OutputFolder, program.ScriptCommands,
+                                      options.ServerUrl);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
     std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);
@@ -188,14 +188,14 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
       .LayOutAndDraw =
           [&] {
             const auto paintedCanvases = PaintCanvases();
-            const bool needsPicture = script && script->WantsPicture() && HasGraphics();
+            const bool needsFramePicture = script && script->WantsFramePicture() && HasGraphics();
             // Skips the drawing if no window shows this frame and no picture is needed. PaintCanvases() must run
             // anyway, because taps need the layout.
-            if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
+            if (!window.IsShown() && !needsFramePicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.ResizeToPhoneScreen();
             phone.CameraFeed->DrawCameraImage();
             DrawFrame(paintedCanvases);
-            if (needsPicture) script->SetPicture(CaptureScreen());
+            if (needsFramePicture) script->SetFramePicture(CaptureScreen());
           },
   });
   phone.CameraFeed->Build(scenario);

@@ -172,7 +172,8 @@ void Script::CheckLine(const FileLine& line) {
                                 commandName == "pinch" || commandName == "turn" || commandName == "pose" ||
                                 commandName == "go" || commandName == "credential" || commandName == "clock";
   const std::vector<std::string> usageWords = Split(command.Usage, ' ');  // the first word is the command's name
-  for (std::size_t i = 0; takesOnlyNumbers && i < line.ArgumentCount(); ++i) line.NumberArgument(i, usageWords[i + 1].c_str());
+  for (std::size_t i = 0; takesOnlyNumbers && i < line.ArgumentCount(); ++i)
+    line.NumberArgument(i, usageWords[i + 1].c_str());
   const char* fileExtension = commandName == "screenshot" ? ".png" : commandName == "dump" ? ".json" : nullptr;
   if (fileExtension &&
       (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(fileExtension)))
@@ -500,7 +501,7 @@ Routine Script::SetPhoneState(FileLine line) {
   } else if (command == "permission") {
     _phone.Permissions->SetPermissionAnswer(firstArgument, line.Text(1, "an answer") == "granted");
   } else if (command == "credential") {
-    _phone.Credential->SetConfirmationResult(static_cast<int>(line.NumberArgument(0, "a result")));
+    _phone.Credential->SetCredentialResult(static_cast<int>(line.NumberArgument(0, "a result")));
   } else if (command == "network") {
     _phone.System->SetNetworkReachable(firstArgument == "up");
   } else if (command == "clock") {
@@ -535,9 +536,9 @@ Routine Script::SetPhoneState(FileLine line) {
 }
 
 Routine Script::SaveScreenshot(FileLine line) {
-  _wantsPicture = true;
+  _wantsFramePicture = true;
   co_yield NextFrame{};
-  _wantsPicture = false;
+  _wantsFramePicture = false;
   if (_framePicture)
     ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_framePicture, {})));
   else

@@ -80,9 +80,9 @@ class Script {
   // Throws FileLineError if the application has ended before the script.
   void ThrowIfNotCompleted() const;
 
-  // If true, pass a picture of the next frame to SetPicture().
-  bool WantsPicture() const { return _wantsPicture; }
-  void SetPicture(Image picture) { _framePicture = std::move(picture); }
+  // If true, pass a picture of the next frame to SetFramePicture().
+  bool WantsFramePicture() const { return _wantsFramePicture; }
+  void SetFramePicture(Image picture) { _framePicture = std::move(picture); }
 
  private:
   struct Command;
@@ -129,7 +129,7 @@ class Script {
   std::string _serverUrl;
   std::vector<FileLine> _scriptLines;
   std::size_t _completedCommandCount = 0;
-  bool _wantsPicture = false;
+  bool _wantsFramePicture = false;
   std::optional<Image> _framePicture;
   std::mutex _logMutex;
   int _remainingLogWaits = 0;  // number of wait-log commands that are not completed

@@ -31,9 +31,10 @@ SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IP
       _detectedPlanes(scenario),
       _scannedGround(scenario) {
   if (const FileLine* driftLine = scenario.FindLastLine("ar-drift")) {
-    _driftMetres = static_cast<float>(driftLine->NumberArgument(0, "metres of drift for each metre"));
-    _driftDegrees = static_cast<float>(driftLine->NumberArgumentOr(1, 0, "degrees of drift for each metre"));
-    _driftUpMetres = static_cast<float>(driftLine->NumberArgumentOr(2, 0, "metres of drift upwards for each metre"));
+    _driftMetresPerMetre = static_cast<float>(driftLine->NumberArgument(0, "metres of drift for each metre"));
+    _driftDegreesPerMetre = static_cast<float>(driftLine->NumberArgumentOr(1, 0, "degrees of drift for each metre"));
+    _upwardDriftPerMetre =
+        static_cast<float>(driftLine->NumberArgumentOr(2, 0, "metres of drift upwards for each metre"));
   }
 }
 
@@ -58,7 +59,7 @@ void SimulatedAr::Reset() {
 }
 
 void SimulatedAr::FailRelocalisation() {
-  _lossReason = ArNotTrackingReason::None;
+  _trackingLossReason = ArNotTrackingReason::None;
   if (_estimatedPose) _trackedPose.Position = _estimatedPose->Position;
   _lastTrackedTruePose = _walk->CurrentPose();
 }
@@ -97,9 +98,9 @@ void SimulatedAr::Update() {
     _streetToArYaw = -truePose.HeadingDegrees;
     _trackingStartsAt = now + SECONDS_TO_START_TRACKING;
   }
-  const bool isTrackingLost = _lossReason != ArNotTrackingReason::None;
+  const bool isTrackingLost = _trackingLossReason != ArNotTrackingReason::None;
   const ArNotTrackingReason notTrackingReason =
-      !isTrackingLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _lossReason;
+      !isTrackingLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _trackingLossReason;
   SetState(TrackingStateFor(notTrackingReason), notTrackingReason);
   if (isTrackingLost) return UpdateEstimatedPose(truePose);
   _estimatedPose.reset();
@@ -109,9 +110,10 @@ void SimulatedAr::Update() {
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   const float movedMetres = glm::length(trueMovement);
   _lastTrackedTruePose = truePose;
-  _streetToArYaw += _driftDegrees * movedMetres;
+  _streetToArYaw += _driftDegreesPerMetre * movedMetres;
   const Quaternion streetToArRotation = FromEuler({0, _streetToArYaw, 0});
-  _trackedPose.Position += streetToArRotation * trueMovement + Vector3(_driftMetres, _driftUpMetres, 0) * movedMetres;
+  _trackedPose.Position +=
+      streetToArRotation * trueMovement + Vector3(_driftMetresPerMetre, _upwardDriftPerMetre, 0) * movedMetres;
   _trackedPose.Rotation = streetToArRotation * truePose.Rotation();
   _detectedPlanes.DetectGroundPatchesFrom(truePose);
   std::vector<Guid> planeIds;

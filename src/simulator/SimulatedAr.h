@@ -39,7 +39,7 @@ class SimulatedAr : public IArSession {
   void Update();
   // Loses tracking for this reason. With None, tracking works again, and reports the same pose as without an
   // interruption.
-  void SetTrackingLoss(ArNotTrackingReason reason) { _lossReason = reason; }
+  void SetTrackingLoss(ArNotTrackingReason reason) { _trackingLossReason = reason; }
   LostPose LostPoseMode = LostPose::Frozen;
   // Simulates the end of a phone call or of sleep: tracking starts again, but has missed how the phone moved meanwhile.
   // The reported position and heading continue from their last values, so the origin is at another place.
@@ -63,9 +63,9 @@ class SimulatedAr : public IArSession {
   std::shared_ptr<IPermissions> _permissions;
   mutable DetectedPlanes _detectedPlanes;  // mutable, because Planes() adds the detected ground
   ScannedGround _scannedGround;
-  float _driftMetres = 0, _driftDegrees = 0, _driftUpMetres = 0;  // for each metre walked
+  float _driftMetresPerMetre = 0, _driftDegreesPerMetre = 0, _upwardDriftPerMetre = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
-  ArNotTrackingReason _notTrackingReason = ArNotTrackingReason::None, _lossReason = ArNotTrackingReason::None;
+  ArNotTrackingReason _notTrackingReason = ArNotTrackingReason::None, _trackingLossReason = ArNotTrackingReason::None;
   bool _isSessionStarted = false, _isPlaneDetectionEnabled = true, _isMeshingEnabled = false;
   TruePose _lastTrackedTruePose;
   float _streetToArYaw = 0;      // degrees. Converts directions in the street to tracking's frame of reference

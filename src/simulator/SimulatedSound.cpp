@@ -56,7 +56,7 @@ SimulatedSpeaker::~SimulatedSpeaker() {
 }
 
 void SimulatedSpeaker::OpenSoundDevice() {
-  if (!std::exchange(_mustOpenDevice, false) || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
+  if (!std::exchange(_mustOpenSoundDevice, false) || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
   SDL_AudioSpec requestedFormat{};
   requestedFormat.freq = DEVICE_SAMPLES_PER_SECOND;
   requestedFormat.format = AUDIO_F32SYS;
@@ -76,12 +76,12 @@ void SimulatedSpeaker::Playback::MixInto(float* samples, int count) {
   const auto channelCount = static_cast<std::size_t>(std::max(Clip.Channels, 1));
   const std::size_t samplesPerChannel = Clip.Samples.size() / channelCount;
   for (int i = 0; i < count && samplesPerChannel > 0;
-       ++i, NextSample += static_cast<double>(Clip.SamplesPerSecond) / DEVICE_SAMPLES_PER_SECOND) {
-    if (NextSample >= static_cast<double>(samplesPerChannel)) {
+       ++i, NextSamplePosition += static_cast<double>(Clip.SamplesPerSecond) / DEVICE_SAMPLES_PER_SECOND) {
+    if (NextSamplePosition >= static_cast<double>(samplesPerChannel)) {
       if (!IsLooping) return;
-      NextSample = 0;
+      NextSamplePosition = 0;
     }
-    samples[i] += Clip.Samples[static_cast<std::size_t>(NextSample) * channelCount] * Volume;
+    samples[i] += Clip.Samples[static_cast<std::size_t>(NextSamplePosition) * channelCount] * Volume;
   }
 }
 

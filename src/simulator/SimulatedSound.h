@@ -27,7 +27,7 @@ class SimulatedMicrophone : public IMicrophone {
 
 class SimulatedSpeaker : public ISpeaker {
  public:
-  explicit SimulatedSpeaker(bool isAudible) : _mustOpenDevice(isAudible) {}
+  explicit SimulatedSpeaker(bool isAudible) : _mustOpenSoundDevice(isAudible) {}
   ~SimulatedSpeaker() override;
   int Play(const SoundClip& clip, float volume, bool loop) override;
   bool IsPlaying(int playbackId) const override;
@@ -40,13 +40,13 @@ class SimulatedSpeaker : public ISpeaker {
     float Volume;
     bool IsLooping;
     double StartedAt;
-    double NextSample = 0;  // position in the clip, in samples of one channel. Changed by the sound device's thread
+    double NextSamplePosition = 0;  // in samples of one channel. Changed by the sound device's thread
 
     void MixInto(float* samples, int count);
   };
   void OpenSoundDevice();
 
-  bool _mustOpenDevice;  // false for a silent speaker, and after the first sound
+  bool _mustOpenSoundDevice;  // false for a silent speaker, and after the first sound
   std::uint32_t _soundDevice = 0;
   std::map<int, Playback> _playbacks;  // changed only while the device is locked
   int _nextPlaybackId = 1;

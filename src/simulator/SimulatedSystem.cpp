@@ -47,7 +47,7 @@ bool SimulatedPermissions::IsPermissionRefused(const std::string& permission) co
 void SimulatedCredential::RequestCredential(const std::string&, const std::string&, int requestCode,
                                             std::function<void(int requestCode, int result)> onResult) {
   PostToMainThread(
-      [requestCode, result = _confirmationResult, onResult = std::move(onResult)] { onResult(requestCode, result); });
+      [requestCode, result = _credentialResult, onResult = std::move(onResult)] { onResult(requestCode, result); });
 }
 
 std::string FileKeyStore::Key(std::string_view name) {

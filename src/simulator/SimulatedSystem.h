@@ -32,10 +32,10 @@ class SimulatedCredential : public IDeviceCredential {
   bool HasEnrolledFingerprint() const override { return true; }
   void RequestCredential(const std::string& title, const std::string& description, int requestCode,
                          std::function<void(int requestCode, int result)> onResult) override;
-  void SetConfirmationResult(int result) { _confirmationResult = result; }
+  void SetCredentialResult(int result) { _credentialResult = result; }
 
  private:
-  int _confirmationResult = -1;
+  int _credentialResult = -1;
 };
 
 // Stores keys in files that only the current user can read.

@@ -143,15 +143,15 @@ bool Window::HandleEvents() {
       case SDL_QUIT: return false;
       case SDL_MOUSEBUTTONDOWN:
         if (event.button.button != SDL_BUTTON_LEFT) break;
-        _isTouching = true;
+        _isMouseTouching = true;
         AddMouseTouch(TouchPhase::Began, event.button.x, event.button.y);
         break;
       case SDL_MOUSEBUTTONUP:
-        if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isTouching, false)) break;
+        if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isMouseTouching, false)) break;
         AddMouseTouch(TouchPhase::Ended, event.button.x, event.button.y);
         break;
       case SDL_MOUSEMOTION:
-        if (_isTouching) AddMouseTouch(TouchPhase::Moved, event.motion.x, event.motion.y);
+        if (_isMouseTouching) AddMouseTouch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
           TruePose phonePose = _walk->CurrentSteadyPose();
           phonePose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;

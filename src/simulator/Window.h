@@ -37,7 +37,7 @@ class Window {
   SDL_Window* _window = nullptr;
   void* _graphicsContext = nullptr;
   bool _isShown = false;
-  bool _isTouching = false, _hasMirroredTouch = false;
+  bool _isMouseTouching = false, _hasMirroredTouch = false;
 };
 
 }  // namespace plom

@@ -86,7 +86,7 @@ struct TestVideoRecorder : IVideoRecorder {
     if (frame.Width != Format.Width || frame.Height != Format.Height) throw std::invalid_argument("Another size.");
     FrameTimes.push_back(seconds);
   }
-  void AddSamples(const std::vector<float>&, double) override {}
+  void AddSoundSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
     if (Failure.empty()) ReplaceFile(VideoPath, "film");
     PostToMainThread([onDone = std::move(onDone), failure = Failure] { onDone(failure); });

@@ -32,7 +32,7 @@ struct FakeVideoRecorder : IVideoRecorder {
   std::filesystem::path VideoFile;
   void Start(const std::filesystem::path& file, const VideoFormat&) override { VideoFile = file; }
   void AddFrame(const FrameView&, double) override {}
-  void AddSamples(const std::vector<float>&, double) override {}
+  void AddSoundSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
     if (IsRecordingLost) return;
     ReplaceFile(VideoFile, Content);

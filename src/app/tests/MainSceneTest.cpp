@@ -1103,7 +1103,7 @@ TEST_F(MainSceneTest, RequiresUnlockingForProtectedCompany) {
   for (const auto& [token, unlockResult, expectedOutcome] : cases) {
     SCOPED_TRACE(expectedOutcome);
     Start(SignInLink(token));
-    Phone->Credential->SetConfirmationResult(unlockResult);
+    Phone->Credential->SetCredentialResult(unlockResult);
     ASSERT_TRUE(Rig->RunUntil(
         [&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
     // Simulates a company that requires the user to unlock the phone.

@@ -156,9 +156,9 @@ std::string RandomDay::FindSceneError(float maxHorizontalError) const {
       maxHorizontalError +
       glm::distance(PhonePose().Position, _lastMeasuredUserPosition) * std::sin(glm::radians(std::abs(headingError)));
   const auto ratioToAllowedError = [this, isSurfaceFlat, allowedHorizontalError](const Misplacement& misplacement) {
-    const float allowedHeightError = isSurfaceFlat && !misplacement.IsAboveEllipsoid
+    const float allowedHeightError = isSurfaceFlat && !misplacement.IsHeightAboveEllipsoid
                                          ? _dayConditions.MaxHeightErrorOnFlatGround
-                                         : AllowedHeightError(misplacement.IsAboveEllipsoid);
+                                         : AllowedHeightError(misplacement.IsHeightAboveEllipsoid);
     return std::max(std::hypot(misplacement.Error.x, misplacement.Error.z) / allowedHorizontalError,
                     std::abs(misplacement.Error.y) / allowedHeightError);
   };

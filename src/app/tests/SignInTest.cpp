@@ -359,7 +359,7 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
     const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
   for (const auto& [unlockResult, expectedTeam] : cases) {
-    Phone->Credential->SetConfirmationResult(unlockResult);
+    Phone->Credential->SetCredentialResult(unlockResult);
     ChooseLastTeam();
     Rig->Wait(5);
     EXPECT_EQ(ActiveTeam(), expectedTeam);

@@ -480,10 +480,10 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   SilentServer slowServer(PART_BYTES / 2);
   const MediaApiClient mediaClient("http://" + slowServer.Address, Session);
   const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
-  const auto routineUpload = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
-  RunCoroutine(routineUpload, *RoutineHost);
+  const auto uploadByRoutine = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
+  RunCoroutine(uploadByRoutine, *RoutineHost);
   const int routineConnection = slowServer.AcceptConnection();
-  const auto asyncUpload = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
+  const auto uploadByAsync = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
   const int asyncConnection = slowServer.AcceptConnection();
   std::string filePart(PART_BYTES, '\0');
   for (int i = 0; i < PART_COUNT; ++i) {  // the uploads take more than twenty minutes
@@ -492,14 +492,14 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
     WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
-  EXPECT_FALSE(routineUpload.IsCompleted());
-  EXPECT_FALSE(asyncUpload.IsDone());
+  EXPECT_FALSE(uploadByRoutine.IsCompleted());
+  EXPECT_FALSE(uploadByAsync.IsDone());
   Rig.RunFrames(1, 181);
   WaitForTransfers();
   Rig.RunFrames(5, 0);
-  EXPECT_EQ(MessageOf(routineUpload.Exception()), "Async coroutine is failed, reason: The request timed out.");
-  ASSERT_TRUE(asyncUpload.IsDone());
-  EXPECT_THROW(asyncUpload.Result(), NoResponse);
+  EXPECT_EQ(MessageOf(uploadByRoutine.Exception()), "Async coroutine is failed, reason: The request timed out.");
+  ASSERT_TRUE(uploadByAsync.IsDone());
+  EXPECT_THROW(uploadByAsync.Result(), NoResponse);
 }
 
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {

@@ -110,7 +110,7 @@ class TransitionTableFsm {
   // transition are logged only as traces: use it for frequent events.
   void TriggerEvent(EventType event, bool logAsTrace = false) {
     const std::lock_guard lock(_queueMutex);
-    _queue.push_back({event, logAsTrace});
+    _eventQueue.push_back({event, logAsTrace});
   }
 
   // Returns the routine that handles the events. Start the routine, and stop it before the state machine is destroyed.
@@ -127,7 +127,7 @@ class TransitionTableFsm {
   // True if the queue is empty and no event is being handled.
   bool AreAllEventsHandled() const {
     const std::lock_guard lock(_queueMutex);
-    return _queue.empty() && !_isHandlingEvent;
+    return _eventQueue.empty() && !_isHandlingEvent;
   }
 
  private:
@@ -232,10 +232,10 @@ class TransitionTableFsm {
 
   std::optional<QueuedEvent> TakeEvent() {
     std::unique_lock lock(_queueMutex);
-    if (_queue.empty()) return {};
-    const auto queuedEventCount = _queue.size();
-    const QueuedEvent event = _queue.front();
-    _queue.pop_front();
+    if (_eventQueue.empty()) return {};
+    const auto queuedEventCount = _eventQueue.size();
+    const QueuedEvent event = _eventQueue.front();
+    _eventQueue.pop_front();
     lock.unlock();  // listeners of the log may call TriggerEvent(), which locks the mutex
     _log->LogTraceFormat("Handle event, queue contains {0} events", queuedEventCount);
     return event;
@@ -278,7 +278,7 @@ class TransitionTableFsm {
   std::vector<Transition> _globalActions;
   std::vector<EventType> _silentEvents;
   mutable std::mutex _queueMutex;
-  std::deque<QueuedEvent> _queue;
+  std::deque<QueuedEvent> _eventQueue;
   bool _isHandlingEvent = false;
 };
 

@@ -156,7 +156,7 @@ class PointLookup {
     std::size_t InsertionOrder;
   };
   using Cell = std::pair<std::int64_t, std::int64_t>;
-  struct Hash {
+  struct CellHash {
     std::size_t operator()(const Cell& cell) const {
       return static_cast<std::size_t>(cell.first) * 0x9E3779B97F4A7C15u ^ static_cast<std::size_t>(cell.second);
     }
@@ -165,7 +165,7 @@ class PointLookup {
     return static_cast<std::int64_t>(std::floor(coordinate / (16 * Vector2d::kEpsilon)));
   }
 
-  std::unordered_map<Cell, std::vector<Entry>, Hash> _cells;
+  std::unordered_map<Cell, std::vector<Entry>, CellHash> _cells;
   std::size_t _pointCount = 0;
 };
 
@@ -185,7 +185,7 @@ class PolygonClipper {
   // Returns the parts of the polygon inside the box. Returns std::nullopt if this algorithm fails, for example because
   // the outlines touch at a corner.
   std::optional<std::vector<Polygon>> ClippedParts() {
-    if (_isDegenerate) return {};
+    if (_hasDegenerateIntersection) return {};
     std::vector<Polygon> parts;
     for (Intersection& intersection : _intersections)
       if (intersection.IsEnteringBox) {
@@ -233,7 +233,7 @@ class PolygonClipper {
         return;
       const Vector2d intersection = IntersectionWithEdge(boxEdge, vertex, nextVertex);
       if (_polygonRing.Find(intersection) != _polygonRing.Points.end())
-        _isDegenerate = true;  // a vertex is almost on the side of the box, or the outline goes through a corner
+        _hasDegenerateIntersection = true;  // a vertex is almost on the box's side, or the outline crosses a corner
       InsertIntersectionIntoPolygon(vertex, intersection);
       AddIntersection(boxEdge, intersection, *isVertexOutside);
     } else if (IsOnOutline({boxEdge.From, boxEdge.To}, vertex)) {
@@ -248,14 +248,14 @@ class PolygonClipper {
   }
 
   void AddIntersection(const Edge& boxEdge, const Vector2d& intersection, bool isEnteringBox) {
-    if (Find(intersection) || intersection.Equals(boxEdge.From) || intersection.Equals(boxEdge.To))
-      _isDegenerate = true;  // the intersection is at a corner, or was found twice
-    if (Find(intersection)) return;
+    if (FindIntersection(intersection) || intersection.Equals(boxEdge.From) || intersection.Equals(boxEdge.To))
+      _hasDegenerateIntersection = true;  // the intersection is at a corner, or was found twice
+    if (FindIntersection(intersection)) return;
     _intersectionIndexByPoint.Add(intersection, _intersections.size());
     _intersections.push_back({intersection, isEnteringBox, boxEdge.From});
   }
 
-  Intersection* Find(const Vector2d& point) {
+  Intersection* FindIntersection(const Vector2d& point) {
     const std::size_t* index = _intersectionIndexByPoint.Find(point);
     return index ? &_intersections[*index] : nullptr;
   }
@@ -297,7 +297,7 @@ class PolygonClipper {
          remainingSteps > 0; --remainingSteps) {
       part.push_back(*node);
       if (++node == currentRing->Points.end()) node = currentRing->Points.begin();
-      if (Intersection* intersection = Find(*node)) {
+      if (Intersection* intersection = FindIntersection(*node)) {
         intersection->IsEnteringBox = false;
         if (intersection == &startIntersection) return part;
         currentRing = currentRing == &_polygonRing ? &_boxRing : &_polygonRing;
@@ -312,7 +312,7 @@ class PolygonClipper {
   Ring _polygonRing;
   std::vector<Intersection> _intersections;
   PointLookup<std::size_t> _intersectionIndexByPoint;
-  bool _isDegenerate = false;
+  bool _hasDegenerateIntersection = false;
 };
 
 // Cuts the polygon at one side of the box after the other. This always works, but separate parts stay connected along
@@ -338,9 +338,9 @@ Polygon ClipBySides(const Polygon& boxPolygon, Polygon polygon) {
 // hole.
 bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clippedPolygon, const Polygon& boxPolygon) {
   constexpr double TOLERANCE = 1e-6;  // as a share of the box's area
-  double areaDifference = std::abs(SignedArea(clippedPolygon));
-  for (const Polygon& part : parts) areaDifference -= std::abs(SignedArea(part));
-  return std::abs(areaDifference) <= TOLERANCE * std::abs(SignedArea(boxPolygon));
+  double uncoveredArea = std::abs(SignedArea(clippedPolygon));
+  for (const Polygon& part : parts) uncoveredArea -= std::abs(SignedArea(part));
+  return std::abs(uncoveredArea) <= TOLERANCE * std::abs(SignedArea(boxPolygon));
 }
 
 }  // namespace

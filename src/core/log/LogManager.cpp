@@ -65,8 +65,9 @@ void CustomLog::LogException(std::exception_ptr exception) { WriteException(exce
 
 bool CustomLog::IsTraceEnabled() const {
   const auto sessionProperties = SessionProperties();
-  bool isEnabled = false;
-  return sessionProperties && sessionProperties->TryGetProperty("IsTraceLogEnabled", isEnabled) && isEnabled;
+  bool isTraceLogEnabled = false;
+  return sessionProperties && sessionProperties->TryGetProperty("IsTraceLogEnabled", isTraceLogEnabled) &&
+         isTraceLogEnabled;
 }
 
 LogPtr CustomLogFactory::GetLogger(std::string_view name) { return std::make_shared<CustomLog>(std::string(name)); }

@@ -39,7 +39,7 @@ class Sender {
 
   void Push(QueuedMessage queuedMessage) {
     const std::lock_guard lock(_mutex);
-    if (_queue.size() < _maxQueueSize) _queue.push_back(std::move(queuedMessage));
+    if (_messageQueue.size() < _maxQueueSize) _messageQueue.push_back(std::move(queuedMessage));
   }
 
   void Stop(std::chrono::steady_clock::time_point cancelSendingAt) {
@@ -73,9 +73,10 @@ class Sender {
 
   std::vector<QueuedMessage> TakeBatch() {
     const std::lock_guard lock(_mutex);
-    const auto batchEnd = _queue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _queue.size()));
-    std::vector<QueuedMessage> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(batchEnd));
-    _queue.erase(_queue.begin(), batchEnd);
+    const auto batchEnd =
+        _messageQueue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _messageQueue.size()));
+    std::vector<QueuedMessage> batch(std::make_move_iterator(_messageQueue.begin()), std::make_move_iterator(batchEnd));
+    _messageQueue.erase(_messageQueue.begin(), batchEnd);
     return batch;
   }
 
@@ -96,7 +97,7 @@ class Sender {
   const std::size_t _maxQueueSize;
   const double _checkIntervalSeconds;
   std::mutex _mutex;
-  std::deque<QueuedMessage> _queue;
+  std::deque<QueuedMessage> _messageQueue;
   std::condition_variable _threadEndCondition;
   bool _hasThreadEnded = false;
   std::stop_source _cancelSource;

@@ -72,7 +72,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
     const std::string trait = line.ChoiceArgument(i, {"no-heights", "holds", "off"});
     traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";
-    traits.IsOff |= trait == "off";
+    traits.IsSensorOff |= trait == "off";
   }
   if (!traits.HasHeights && line.Command() != "gnss")
     line.ThrowError("only receivers of the kind gnss can be without heights.");
@@ -88,9 +88,9 @@ std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double walk
   return interruption == _interruptions.end() ? std::nullopt : std::optional(*interruption);
 }
 
-bool SensorModel::IsOff() const {
+bool SensorModel::IsSensorOff() const {
   const auto interruption = InterruptionAt(_walk->ElapsedSeconds());
-  return _traits.IsOff || (interruption && interruption->IsOff);
+  return _traits.IsSensorOff || (interruption && interruption->IsSensorOff);
 }
 
 std::int64_t SensorModel::LastArrivedIndex() const {

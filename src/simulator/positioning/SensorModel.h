@@ -26,7 +26,7 @@ class SensorModel {
     double ReadingsPerSecond = 1;
     bool HasHeights = true;
     bool HoldsPositionAtRest = false;  // while the receiver does not move, its position stays exactly the same
-    bool IsOff = false;                // no connection is possible, for example because the receiver is at the office
+    bool IsSensorOff = false;          // no connection is possible, for example because the receiver is at the office
   };
   // A function that returns the antenna's position relative to the phone, in metres: x is right, y is up, z is forward.
   using AntennaOffset = std::function<Vector3()>;
@@ -40,7 +40,7 @@ class SensorModel {
 
   bool HasHeights() const { return _traits.HasHeights; }
   double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->MinimumNoiseMetres); }
-  bool IsOff() const;  // no connection is possible
+  bool IsSensorOff() const;  // no connection is possible
 
   // Returns the newest measurement that has arrived, however old, or std::nullopt.
   std::optional<Measurement> NewestMeasurement() const;
@@ -52,7 +52,7 @@ class SensorModel {
  private:
   struct Interruption {
     double StartSeconds, EndSeconds;  // since the walk's start
-    bool IsOff;
+    bool IsSensorOff;
   };
   // Returns the index of the newest measurement that has arrived, or would have arrived without an interruption. Index
   // 0 is the measurement at the walk's start. The result is negative before this measurement arrives.

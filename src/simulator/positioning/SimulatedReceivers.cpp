@@ -65,9 +65,9 @@ std::string ToSolutionJson(const Measurement& fix, double noiseMetres) {
 }
 
 nmeaINFO ToNmeaInfo(const Measurement& fix, double noiseMetres) {
-  const auto day = std::chrono::floor<std::chrono::days>(fix.Time);
-  const std::chrono::year_month_day date(day);
-  const std::chrono::hh_mm_ss timeOfDay(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
+  const auto fixDay = std::chrono::floor<std::chrono::days>(fix.Time);
+  const std::chrono::year_month_day date(fixDay);
+  const std::chrono::hh_mm_ss timeOfDay(std::chrono::floor<std::chrono::milliseconds>(fix.Time - fixDay));
   const auto toInt = [](auto part) { return static_cast<int>(part.count()); };
   const auto toNmeaAngle = [](double degrees) {
     const double wholeDegrees = std::trunc(degrees);
@@ -98,7 +98,7 @@ SimulatedReceiver* FindReachableReceiver(std::vector<SimulatedReceiver>& receive
   const auto foundReceiver = std::find_if(receivers.begin(), receivers.end(), [&](const SimulatedReceiver& receiver) {
     return receiver.Address() == address;
   });
-  return foundReceiver == receivers.end() || foundReceiver->Model.IsOff() ? nullptr : &*foundReceiver;
+  return foundReceiver == receivers.end() || foundReceiver->Model.IsSensorOff() ? nullptr : &*foundReceiver;
 }
 
 }  // namespace
@@ -139,7 +139,7 @@ void SimulatedBluetooth::Update() {
     }
     Send(message.Text);
   }
-  if (_connectedReceiver && _connectedReceiver->Model.IsOff()) {
+  if (_connectedReceiver && _connectedReceiver->Model.IsSensorOff()) {
     _connectedReceiver = nullptr;
     Send("ConnectionFailed~The link to the receiver is lost.");
   }

@@ -10,7 +10,8 @@ namespace plom {
 
 LocationServiceStatus SimulatedLocationService::Status() const {
   if (!_firstFixAt) return LocationServiceStatus::Stopped;
-  if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _sensorModel.IsOff()) return LocationServiceStatus::Failed;
+  if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _sensorModel.IsSensorOff())
+    return LocationServiceStatus::Failed;
   return TrueClock().MonotonicSeconds() < *_firstFixAt ? LocationServiceStatus::Initializing
                                                        : LocationServiceStatus::Running;
 }

@@ -257,7 +257,7 @@ TEST(Mp4Recorder, WritesCompleteFileAndReportsErrors) {
   const std::vector<std::uint8_t> greyPixels(64 * 32 * 4, 128);
   for (int i = 0; i < 30; ++i) {
     recorder.AddFrame({64, 32, greyPixels}, i / 30.0);
-    recorder.AddSamples(std::vector<float>(1470, 0.1f), i / 30.0);
+    recorder.AddSoundSamples(std::vector<float>(1470, 0.1f), i / 30.0);
   }
   std::optional<std::string> errorText;
   recorder.Finish([&](const std::string& text) { errorText = text; });

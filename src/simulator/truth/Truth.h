@@ -32,9 +32,9 @@ class TrueSceneTransform {
 };
 
 struct Misplacement {
-  std::string Name;               // of the record
-  Vector3 Error{0};               // metres from the right position: east, up, north
-  bool IsAboveEllipsoid = false;  // true if the right height is above the ellipsoid, false if it is above the ground
+  std::string Name;                     // of the record
+  Vector3 Error{0};                     // metres from the right position: east, up, north
+  bool IsHeightAboveEllipsoid = false;  // true: the right height is above the ellipsoid; false: above the ground
 
   float ErrorMetres() const { return glm::length(Error); }
   std::string Text() const;

@@ -89,21 +89,23 @@ class Mp4File : public IMp4File {
     Encode(_videoTrack, _videoFrame.get());
   }
 
-  void AddSamples(const std::vector<float>& samples, double seconds) override {
+  void AddSoundSamples(const std::vector<float>& samples, double seconds) override {
     if (!_soundTrack.Codec) return;
     if (_soundSamplePosition < 0)
       _soundSamplePosition = static_cast<std::int64_t>(seconds * _soundTrack.Codec->sample_rate);
-    _pendingSamples.insert(_pendingSamples.end(), samples.begin(), samples.end());
+    _pendingSoundSamples.insert(_pendingSoundSamples.end(), samples.begin(), samples.end());
     const std::size_t channelCount = ChannelCount();
     const auto samplesPerBlock = static_cast<std::size_t>(_soundTrack.Codec->frame_size);
-    while (_pendingSamples.size() >= samplesPerBlock * channelCount) EncodeSoundBlock(samplesPerBlock, channelCount);
+    while (_pendingSoundSamples.size() >= samplesPerBlock * channelCount)
+      EncodeSoundBlock(samplesPerBlock, channelCount);
   }
 
   void Close() override {
     Encode(_videoTrack, nullptr);
     if (_soundTrack.Codec) {
       const std::size_t channelCount = ChannelCount();
-      if (_pendingSamples.size() >= channelCount) EncodeSoundBlock(_pendingSamples.size() / channelCount, channelCount);
+      if (_pendingSoundSamples.size() >= channelCount)
+        EncodeSoundBlock(_pendingSoundSamples.size() / channelCount, channelCount);
       Encode(_soundTrack, nullptr);
     }
     ThrowIfFailed(av_write_trailer(_container.get()), "finishing the file");
@@ -146,9 +148,10 @@ class Mp4File : public IMp4File {
     ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "preparing sound");
     for (std::size_t c = 0; c < channelCount; ++c)
       for (std::size_t i = 0; i < samplesPerBlock; ++i)
-        reinterpret_cast<float*>(frame->data[c])[i] = _pendingSamples[i * channelCount + c];
-    _pendingSamples.erase(_pendingSamples.begin(),
-                          _pendingSamples.begin() + static_cast<std::ptrdiff_t>(samplesPerBlock * channelCount));
+        reinterpret_cast<float*>(frame->data[c])[i] = _pendingSoundSamples[i * channelCount + c];
+    _pendingSoundSamples.erase(
+        _pendingSoundSamples.begin(),
+        _pendingSoundSamples.begin() + static_cast<std::ptrdiff_t>(samplesPerBlock * channelCount));
     frame->pts = std::exchange(_soundSamplePosition, _soundSamplePosition + static_cast<std::int64_t>(samplesPerBlock));
     Encode(_soundTrack, frame.get());
   }
@@ -167,7 +170,7 @@ class Mp4File : public IMp4File {
   Track _videoTrack, _soundTrack;
   Owned<AVFrame> _videoFrame;
   Owned<SwsContext> _frameScaler;
-  std::vector<float> _pendingSamples;
+  std::vector<float> _pendingSoundSamples;
   std::int64_t _soundSamplePosition = -1;  // in samples of one channel. Negative before the first sound
   std::int64_t _lastFrameMilliseconds = -1;
   const double _secondsBetweenKeyFrames;

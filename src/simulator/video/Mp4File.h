@@ -15,7 +15,7 @@ class IMp4File {
  public:
   virtual ~IMp4File() = default;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
-  virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
+  virtual void AddSoundSamples(const std::vector<float>& samples, double seconds) = 0;
   virtual void Close() = 0;  // call it once, at the end. Before that, the file cannot be played
 };
 
