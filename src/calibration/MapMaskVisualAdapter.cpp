@@ -76,7 +76,7 @@ void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
 void MapMaskVisualAdapter::SetMapMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
   RectOf(*MaskedMap).SetSizeDelta(size).SetAnchoredPosition({0, y});
   MaskedMap->Get<ImageGraphic>()->SetTexture(maskTexture);
-  MaskedMap->Get<Mask>()->UsesImageShape = maskTexture != nullptr;
+  MaskedMap->Get<Mask>()->ClipsToImageShape = maskTexture != nullptr;
 }
 
 void MapMaskVisualAdapter::ForceStopAllActions() {

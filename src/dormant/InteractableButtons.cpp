@@ -14,10 +14,10 @@ constexpr std::string_view SPEECH_COMMAND = "Select", CLICKER_CLIP_NAME = "Click
 
 void Focusable::OnCreated() {
   auto& pointerTracker = Object().GetOrAdd<PointerTracker>();
-  pointerTracker.Over.AddListener(this, [this](const PointerEvent& pointer) {
+  pointerTracker.PointerEntered.AddListener(this, [this](const PointerEvent& pointer) {
     OnFocusEnter({pointer.Hit.HitObject, {}});
   });
-  pointerTracker.Out.AddListener(this, [this](const PointerEvent& pointer) {
+  pointerTracker.PointerLeft.AddListener(this, [this](const PointerEvent& pointer) {
     OnFocusExit({{}, pointer.Hit.HitObject});
   });
 }

@@ -80,7 +80,7 @@ class AccuracyPage : public Component {
 void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
   // One column of receivers fits on the screen in portrait, and two columns in landscape.
-  canvas.SetScaler({RECEIVER_CELL_SIZE.x + 20, 2 * RECEIVER_CELL_SIZE.x + 40}, 0.5f);
+  canvas.SetReferenceSize({RECEIVER_CELL_SIZE.x + 20, 2 * RECEIVER_CELL_SIZE.x + 40}, 0.5f);
   SceneObject& receiverGrid = AddRectangle(root, "Receivers");
   RectOf(receiverGrid).FillParent(ITEM_SPACING, ITEM_SPACING, ITEM_SPACING, 60);
   auto& gridLayout = receiverGrid.Add<GridLayout>();

@@ -34,7 +34,7 @@ class LoaderPage : public Component {
 }  // namespace
 
 void BuildToastsPage(SceneObject& root) {
-  root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
+  root.Add<Canvas>().SetReferenceSize({400, 800}, 0.5f);
   SceneObject& areaBelowMenu = AddRectangle(root, "BelowMenu");
   RectOf(areaBelowMenu).FillParent(0, 0, 0, 30);
   BuildNotificationArea(AddRectangle(areaBelowMenu, "Notifications"));

@@ -36,7 +36,7 @@ TexturePtr CreateDashTexture() {
 
 SceneObject& AddPanel(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler({400, 800}, 0.5f);
+  canvas.SetReferenceSize({400, 800}, 0.5f);
   auto& panel = AddImage(root, "Panel", WHITE.WithAlpha(0.92f));
   panel.SetSprite(RoundedSprite(12));
   RectOf(panel.Object()).FillParent(20, 20, 20, 40);

@@ -103,7 +103,7 @@ void BuildSceneModesPage(SceneObject& root) {
 
   const auto optionsMenu = SceneObject::Create("Modes", &root);
   auto& canvas = optionsMenu->Add<Canvas>();
-  canvas.SetScaler({400, 800}, 0.5f);
+  canvas.SetReferenceSize({400, 800}, 0.5f);
   auto& buttonBar = AddRectangle(*optionsMenu, "Bar");
   RectOf(buttonBar).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 24});
   auto& barLayout = buttonBar.Add<ListLayout>();

@@ -63,7 +63,7 @@ void BuildLoaderOverlay(SceneObject& root) {
   auto& valveCanvas = valveCanvasObject.Add<Canvas>();
   valveCanvas.Kind = CanvasKind::Camera;
   valveCanvas.Order = CANVAS_ORDER;
-  valveCanvas.SetScaler(REFERENCE_SCREEN_SIZE, 0);
+  valveCanvas.SetReferenceSize(REFERENCE_SCREEN_SIZE, 0);
   RectOf(AddImage(valveCanvasObject, "Veil", BACKGROUND_COLOUR).Object()).FillParent();
   RectOf(AddImage(valveCanvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE_IMAGE)).Object())
       .PlaceAtAnchor({0.5f, 0.5f}, Vector2(VALVE_SIZE));
@@ -73,7 +73,7 @@ void BuildLoaderOverlay(SceneObject& root) {
   SceneObject& cancelCanvasObject = *SceneObject::Create("CancelCanvas", &root);
   auto& cancelCanvas = cancelCanvasObject.Add<Canvas>();
   cancelCanvas.Order = CANVAS_ORDER;
-  cancelCanvas.SetScaler(REFERENCE_SCREEN_SIZE, 0.5f);
+  cancelCanvas.SetReferenceSize(REFERENCE_SCREEN_SIZE, 0.5f);
   auto& cancelButton = AddButton(cancelCanvasObject, "CancelButton", ToUpperForUser(Localise("Labels/cancel_label")));
   RectOf(cancelButton.Object()).PlaceAtAnchor({0.5f, 0}, {CANCEL_WIDTH, TOUCH_TARGET_SIZE}, {0, CANCEL_MARGIN});
   cancelButton.Object().Add<TapGuard>();

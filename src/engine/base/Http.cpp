@@ -165,7 +165,7 @@ class Transfer {
   }
 
   // If the response is a redirect that may be followed, changes the request for the new address and returns true.
-  bool FollowRedirect() {
+  bool PrepareRedirect() {
     char* redirectTarget = nullptr;
     curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &redirectTarget);
     const bool isRedirect =
@@ -449,7 +449,7 @@ class IoThread {
         continue;
       }
       transfer->ReadStatus();
-      if (transfer->FollowRedirect())
+      if (transfer->PrepareRedirect())
         RestartTransfer(*transfer);
       else
         EndTransfer(*transfer, HttpOutcome::Answered);

@@ -18,7 +18,7 @@ class FileLineError : public std::runtime_error {
 class FileLine {
  public:
   FileLine(std::string file, int lineNumber, std::vector<std::string> words)
-      : _file(std::move(file)), _lineNumber(lineNumber), _words(std::move(words)) {}
+      : _filePath(std::move(file)), _lineNumber(lineNumber), _words(std::move(words)) {}
 
   const std::string& Command() const { return _words.front(); }
   std::size_t ArgumentCount() const { return _words.size() - 1; }  // number of arguments
@@ -31,11 +31,11 @@ class FileLine {
   const std::string& ChoiceArgument(std::size_t index, const std::vector<std::string>& allowedWords) const;
 
   [[noreturn]] void ThrowError(const std::string& problem) const;
-  std::string FileAndLine() const { return _file + ":" + std::to_string(_lineNumber); }
+  std::string FileAndLine() const { return _filePath + ":" + std::to_string(_lineNumber); }
   std::string Text() const;  // the command and its arguments
 
  private:
-  std::string _file;
+  std::string _filePath;
   int _lineNumber;
   std::vector<std::string> _words;
 };

@@ -100,18 +100,18 @@ void Camera::OnDisabled() { ActiveList<Camera>::Remove(this); }
 
 void Camera::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& camera = static_cast<Camera&>(copy);
-  camera.VerticalFieldOfView = VerticalFieldOfView;
-  camera.IsOrthographic = IsOrthographic;
-  camera.OrthographicHalfHeight = OrthographicHalfHeight;
-  camera.NearMetres = NearMetres;
-  camera.FarMetres = FarMetres;
-  camera.Order = Order;
-  camera.LayerMask = LayerMask;
-  camera.ClearMode = ClearMode;
-  camera.ClearColour = ClearColour;
-  camera.TargetTexture = TargetTexture;
-  camera.Projection = Projection;
+  auto& cameraCopy = static_cast<Camera&>(copy);
+  cameraCopy.VerticalFieldOfView = VerticalFieldOfView;
+  cameraCopy.IsOrthographic = IsOrthographic;
+  cameraCopy.OrthographicHalfHeight = OrthographicHalfHeight;
+  cameraCopy.NearMetres = NearMetres;
+  cameraCopy.FarMetres = FarMetres;
+  cameraCopy.Order = Order;
+  cameraCopy.LayerMask = LayerMask;
+  cameraCopy.ClearMode = ClearMode;
+  cameraCopy.ClearColour = ClearColour;
+  cameraCopy.TargetTexture = TargetTexture;
+  cameraCopy.Projection = Projection;
 }
 
 }  // namespace plom

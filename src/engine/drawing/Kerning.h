@@ -16,6 +16,7 @@ class Kerning {
   int AdjustmentBetween(unsigned leftGlyph, unsigned rightGlyph) const;
 
  private:
+  // Parameters such as lookup, subtable and classTable are the offsets of these parts in _gposTable.
   std::size_t ReadUint16(std::size_t offset) const;  // 0 beyond the end of the table
   std::size_t ReadUint32(std::size_t offset) const { return ReadUint16(offset) << 16 | ReadUint16(offset + 2); }
   void AddLookup(std::size_t lookup);

@@ -77,11 +77,11 @@ const Bounds& Renderer::CachedBounds() const {
 
 void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& renderer = static_cast<Renderer&>(copy);
-  renderer.SetSharedMaterials(_materials);
+  auto& rendererCopy = static_cast<Renderer&>(copy);
+  rendererCopy.SetSharedMaterials(_materials);
   // Copies the materials that only the original uses. The copy shares all other materials with the original.
   for (std::size_t i = 0; i < _materials.size(); ++i)
-    if (_isMaterialOwned[i]) renderer.OwnMaterial(i);
+    if (_isMaterialOwned[i]) rendererCopy.OwnMaterial(i);
 }
 
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
@@ -111,9 +111,9 @@ void MeshRenderer::AddToDrawList(DrawList& list) const {
 
 void MeshRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& renderer = static_cast<MeshRenderer&>(copy);
-  renderer.SetSharedMesh(_mesh);
-  if (_ownsMesh) renderer.OwnMesh();
+  auto& rendererCopy = static_cast<MeshRenderer&>(copy);
+  rendererCopy.SetSharedMesh(_mesh);
+  if (_ownsMesh) rendererCopy.OwnMesh();
 }
 
 LineRenderer::LineRenderer() { SetSharedMaterial(std::make_shared<Material>("VertexColour")); }
@@ -152,16 +152,16 @@ void LineRenderer::AddToDrawList(DrawList& list) const {
 
 void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& line = static_cast<LineRenderer&>(copy);
-  line.Points = Points;
-  line.UseWorldSpace = UseWorldSpace;
-  line.IsClosed = IsClosed;
-  line.StartWidth = StartWidth;
-  line.EndWidth = EndWidth;
-  line.StartColour = StartColour;
-  line.EndColour = EndColour;
-  line.Align = Align;
-  line.TextureFit = TextureFit;
+  auto& lineCopy = static_cast<LineRenderer&>(copy);
+  lineCopy.Points = Points;
+  lineCopy.UseWorldSpace = UseWorldSpace;
+  lineCopy.IsClosed = IsClosed;
+  lineCopy.StartWidth = StartWidth;
+  lineCopy.EndWidth = EndWidth;
+  lineCopy.StartColour = StartColour;
+  lineCopy.EndColour = EndColour;
+  lineCopy.Align = Align;
+  lineCopy.TextureFit = TextureFit;
 }
 
 SpriteRenderer::SpriteRenderer() { SetSharedMaterial(std::make_shared<Material>("Sprite")); }
@@ -182,11 +182,11 @@ void SpriteRenderer::AddToDrawList(DrawList& list) const {
 
 void SpriteRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& sprite = static_cast<SpriteRenderer&>(copy);
-  sprite.Sprite = Sprite;
-  sprite.Tint = Tint;
-  sprite.PixelsPerMetre = PixelsPerMetre;
-  sprite.FlipX = FlipX;
+  auto& spriteCopy = static_cast<SpriteRenderer&>(copy);
+  spriteCopy.Sprite = Sprite;
+  spriteCopy.Tint = Tint;
+  spriteCopy.PixelsPerMetre = PixelsPerMetre;
+  spriteCopy.FlipX = FlipX;
 }
 
 }  // namespace plom

@@ -58,10 +58,10 @@ void TextRenderer::AddToDrawList(DrawList& list) const {
 
 void TextRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& renderer = static_cast<TextRenderer&>(copy);
-  renderer._text = _text;
-  renderer._format = _format;
-  renderer.RebuildMesh();
+  auto& rendererCopy = static_cast<TextRenderer&>(copy);
+  rendererCopy._text = _text;
+  rendererCopy._format = _format;
+  rendererCopy.RebuildMesh();
 }
 
 }  // namespace plom

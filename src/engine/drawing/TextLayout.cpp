@@ -72,10 +72,10 @@ class LineBreaker {
 
   Line MakeLine(std::size_t first, std::size_t end) const {
     Line line{first, end, 0, first < end ? 0 : FontSizeAt(first)};
-    float width = 0;
+    float widthWithBlanks = 0;
     for (std::size_t i = first; i < end; ++i) {
-      width += WidthOf(i, first);
-      if (_letters[i].Character.CodePoint != U' ') line.Width = width;
+      widthWithBlanks += WidthOf(i, first);
+      if (_letters[i].Character.CodePoint != U' ') line.Width = widthWithBlanks;
       line.LargestFontSize = std::max(line.LargestFontSize, _letters[i].Character.Size);
     }
     return line;

@@ -45,7 +45,7 @@ void Gesture::HandlePress(const PointerEvent& pointer) {
   if (HasPointer(pointer.PointerId)) OnPressed(pointer);
 }
 
-void Gesture::HandleMove(const PointerEvent& pointer) {
+void Gesture::UpdatePointer(const PointerEvent& pointer) {
   for (PointerEvent& storedPointer : _pointers)
     if (storedPointer.PointerId == pointer.PointerId) storedPointer = pointer;
 }

@@ -33,7 +33,7 @@ class Gesture : public Component {
   // the pointer, and then HandlePress. So a gesture that is recognised in HandlePress can cancel the others.
   void AddPointer(const PointerEvent& pointer);
   void HandlePress(const PointerEvent& pointer);
-  void HandleMove(const PointerEvent& pointer);
+  void UpdatePointer(const PointerEvent& pointer);
   void HandleRelease(const PointerEvent& pointer, bool isCancelled);
   void Tick();  // once a frame while pointers are pressed on the object
   // True if this gesture handles a release before the other gestures. A flick does, so that it can cancel a tap.

@@ -7,9 +7,9 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
     return !TracksOnlyCentrePointer || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
-    if (const auto lastPointer = std::exchange(_pointerOverObject, nullptr)) OnOut(*lastPointer);
+    if (const auto lastPointer = std::exchange(_pointerOverObject, nullptr)) OnPointerLeft(*lastPointer);
   } else if (!std::exchange(_pointerOverObject, std::make_unique<PointerEvent>(*pointer))) {
-    OnOver(*pointer);
+    OnPointerEntered(*pointer);
   }
 }
 

@@ -1,5 +1,5 @@
-// Raises Over when the first pointer moves onto an object or its children, and Out when the last pointer has left them.
-// If the object is hidden or destroyed while a pointer is over it, Out is raised, too.
+// Raises PointerEntered when the first pointer moves onto an object or its children, and PointerLeft when the last
+// pointer has left them. PointerLeft is also raised if the object is hidden or destroyed while a pointer is over it.
 #pragma once
 
 #include <memory>
@@ -14,8 +14,8 @@ namespace plom {
 class PointerTracker : public Component {
  public:
   bool TracksOnlyCentrePointer = false;
-  Event<const PointerEvent&> Over;
-  Event<const PointerEvent&> Out;
+  Event<const PointerEvent&> PointerEntered;
+  Event<const PointerEvent&> PointerLeft;
   bool HasPointerOver() const { return _pointerOverObject != nullptr; }
 
   void OnEnabled() override;
@@ -27,8 +27,8 @@ class PointerTracker : public Component {
   static bool IsAnyEnabled() { return _enabledTrackerCount > 0; }
 
  protected:
-  virtual void OnOver(const PointerEvent& pointer) { Over.Invoke(pointer); }
-  virtual void OnOut(const PointerEvent& pointer) { Out.Invoke(pointer); }
+  virtual void OnPointerEntered(const PointerEvent& pointer) { PointerEntered.Invoke(pointer); }
+  virtual void OnPointerLeft(const PointerEvent& pointer) { PointerLeft.Invoke(pointer); }
 
  private:
   inline static int _enabledTrackerCount = 0;

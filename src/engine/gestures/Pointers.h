@@ -37,12 +37,12 @@ struct PointerEvent {
 // the ray from the main camera through the pixel. Objects on the layer "Ignore Raycast" are never hit.
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases = true);
 
-// Implemented by canvases. HitAll returns the widgets at this pixel, the topmost first.
+// Implemented by canvases. FindHits returns the widgets at this pixel, the topmost first.
 class IPointerSurface {
  public:
   virtual ~IPointerSurface() = default;
   virtual int PointerOrder() const = 0;  // surfaces with a higher order are on top
-  virtual std::vector<PointerHit> HitAll(const Vector2& pixel) const = 0;
+  virtual std::vector<PointerHit> FindHits(const Vector2& pixel) const = 0;
 };
 // Registers a component that implements IPointerSurface. Pointers hit the surface while the component is active and
 // enabled. If surfaces have equal orders, the nearest is on top. If their distances are equal, too, the surface that

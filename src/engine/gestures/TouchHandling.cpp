@@ -100,7 +100,7 @@ std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
        surfaceRef != CurrentTouchState().PointerSurfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
-    SurfaceHits surfaceHits{surface->PointerOrder(), surface->HitAll(pixel)};
+    SurfaceHits surfaceHits{surface->PointerOrder(), surface->FindHits(pixel)};
     std::erase_if(surfaceHits.Hits, [](const PointerHit& hit) {
       return !hit.HitObject || hit.HitObject->Layer() == IgnoreRaycastLayer();
     });
@@ -138,7 +138,7 @@ PointerEvent ToPointerEvent(const Touch& touch) {
 
 void MovePointer(PressedPointer& pointer, const Touch& touch) {
   pointer.Event = ToPointerEvent(touch);
-  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.HandleMove(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.UpdatePointer(pointer.Event); });
 }
 
 Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
@@ -244,28 +244,30 @@ bool TookPartInDrag(const PressedPointer& pointer) {
 // Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
 void EndTouch(const Touch& touch) {
   auto& pointers = CurrentTouchState().PressedPointers;
-  const auto endedPointer = std::find_if(pointers.begin(), pointers.end(), [&](const PressedPointer& candidate) {
+  const auto foundPointer = std::find_if(pointers.begin(), pointers.end(), [&](const PressedPointer& candidate) {
     return candidate.Event.PointerId == touch.PointerId;
   });
-  if (endedPointer == pointers.end()) return;
-  MovePointer(*endedPointer, touch);
+  if (foundPointer == pointers.end()) return;
+  MovePointer(*foundPointer, touch);
   UpdateDragsWithOthers();
-  const PressedPointer pointer = *endedPointer;
+  const PressedPointer endedPointer = *foundPointer;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
-  const bool isTapBlocked = AreTapsBlocked() || pointer.HasDraggedWithOthers;
+  const bool isTapBlocked = AreTapsBlocked() || endedPointer.HasDraggedWithOthers;
   std::optional<Tap> tap;
   const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
-  if (!isCancelled && glm::distance(touch.Position, pointer.PressPosition) <= tolerancePixels)
-    tap = CreateTap(pointer.PressPosition, tolerancePixels, DOUBLE_TAP_SECONDS);
-  if (tap && pointer.Event.Hit.IsWidget && !pointer.Gestures.empty()) tap->TappedGesture = pointer.Gestures.front();
+  if (!isCancelled && glm::distance(touch.Position, endedPointer.PressPosition) <= tolerancePixels)
+    tap = CreateTap(endedPointer.PressPosition, tolerancePixels, DOUBLE_TAP_SECONDS);
+  if (tap && endedPointer.Event.Hit.IsWidget && !endedPointer.Gestures.empty())
+    tap->TappedGesture = endedPointer.Gestures.front();
   for (const bool receivesReleaseFirst : {true, false})
-    CallEachGesture(pointer.Gestures, [&](Gesture& gesture) {
+    CallEachGesture(endedPointer.Gestures, [&](Gesture& gesture) {
       if (gesture.ReceivesReleaseFirst() != receivesReleaseFirst) return;
-      gesture.HandleRelease(pointer.Event, isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
+      gesture.HandleRelease(endedPointer.Event,
+                            isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
   if (tap && IsRepetitionGuarded(*tap))
     tap->TopmostWidget = nullptr;  // the next update treats the widget as new, so its TapGuard ignores quick taps
-  if (tap && !TookPartInDrag(pointer)) CurrentTouchState().LastTap = std::move(*tap);
+  if (tap && !TookPartInDrag(endedPointer)) CurrentTouchState().LastTap = std::move(*tap);
   std::erase_if(CurrentTouchState().PressedPointers,
                 [&](const PressedPointer& candidate) { return candidate.Event.PointerId == touch.PointerId; });
 }

@@ -50,7 +50,7 @@ void Engine::RunFrame() {
   _world->RunTimers(clock.FrameStartedAt());
   _world->RunFirstFrameHooks();
   _world->RunEndOfFrameHooks();
-  _world->DestroyPending();
+  _world->RunPendingDestructions();
   CallHandler(_handlers.LayOutAndDraw);
   _world->Scheduler.ResumeAtEndOfFrame();
 }

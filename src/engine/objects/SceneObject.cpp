@@ -39,7 +39,7 @@ Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
   World& world = World::Current();
   SceneObject* object = world.CreateObject(std::move(name));
   world.AddToParent(object, parent);
-  world.UpdateActivity(object);
+  world.UpdateActiveState(object);
   return object;
 }
 
@@ -51,7 +51,7 @@ void SceneObject::SetLayer(int layer) {
 
 void SceneObject::SetActive(bool active) {
   _isActive = active;
-  World::Current().UpdateActivity(this);
+  World::Current().UpdateActiveState(this);
 }
 
 void SceneObject::AddComponentWithoutHooks(Component* component) {
@@ -89,7 +89,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetLocalScale(localScale);
     SetPosition(Vector3(worldMatrix[3]));
   }
-  world.UpdateActivity(this);
+  world.UpdateActiveState(this);
   if (_isDestroyed) world.DestroyLater(this);  // needed, because the old parent no longer destroys this object
 }
 

@@ -48,7 +48,7 @@ World::~World() {
     TearDown(lastRoot);
     RemoveFromParent(lastRoot);
   }
-  FreeDestroyed();
+  FreeDestroyedMemory();
   currentWorld = nullptr;
 }
 
@@ -65,7 +65,7 @@ SceneObject* World::CreateObject(std::string name, bool isBeingBuilt) {
 
 void World::FinishBuilding(SceneObject* object) {
   object->_isBeingBuilt = false;
-  UpdateActivity(object);
+  UpdateActiveState(object);
 }
 
 void World::AddToParent(SceneObject* object, SceneObject* parent) {
@@ -82,7 +82,7 @@ void World::RemoveFromParent(SceneObject* object) {
   if (found != siblings.rend()) siblings.erase(std::next(found).base());
 }
 
-void World::UpdateActivity(SceneObject* object) {
+void World::UpdateActiveState(SceneObject* object) {
   const bool shouldBeActive =
       object->_isActive && !object->_isBeingBuilt && (!object->_parent || object->_parent->_isActiveInScene);
   if (shouldBeActive == object->_isActiveInScene) return;
@@ -103,7 +103,7 @@ void World::UpdateActivity(SceneObject* object) {
   }
   for (SceneObject* child : std::vector(object->_children)) {
     if (object->_isActiveInScene != shouldBeActive) return;
-    if (child->_parent == object && !child->_isTornDown) UpdateActivity(child);
+    if (child->_parent == object && !child->_isTornDown) UpdateActiveState(child);
   }
 }
 
@@ -173,9 +173,9 @@ void World::TearDown(SceneObject* object) {
   _objectsToFree.push_back(object);
 }
 
-void World::FreeDestroyed() {
-  _everyFrameHooks.RemoveDeactivated();
-  _endOfFrameHooks.RemoveDeactivated();
+void World::FreeDestroyedMemory() {
+  _everyFrameHooks.RemoveDeactivatedComponents();
+  _endOfFrameHooks.RemoveDeactivatedComponents();
   std::erase_if(_componentsAwaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
   // Frees the components before the objects, because components point to their objects.
   const auto componentsToFree = std::exchange(_componentsToFree, {});
@@ -184,7 +184,7 @@ void World::FreeDestroyed() {
   for (SceneObject* object : objectsToFree) delete object;
 }
 
-void World::DestroyPending() {
+void World::RunPendingDestructions() {
   std::unordered_set<SceneObject*> parentsToUpdate;  // parents of destroyed objects
   // Hooks may call Destroy(), so there may be more components and objects to destroy while the loop runs.
   std::size_t tornDownComponentCount = 0, tornDownObjectCount = 0;
@@ -204,7 +204,7 @@ void World::DestroyPending() {
   }
   _componentsToDestroy.clear();
   _objectsToDestroy.clear();
-  FreeDestroyed();
+  FreeDestroyedMemory();
 }
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
@@ -270,7 +270,7 @@ void World::HookList::Run() {
   }
 }
 
-void World::HookList::RemoveDeactivated() {
+void World::HookList::RemoveDeactivatedComponents() {
   if (!std::exchange(HasDeactivatedComponents, false)) return;
   std::erase_if(Components, [this](Component* component) {
     if (!component->_isActivated) component->*IsInList = false;

@@ -42,7 +42,7 @@ class World {
 
   // Activates or deactivates the object and everything below it, if a change of its parent, _isActive or _isBeingBuilt
   // makes this necessary.
-  void UpdateActivity(SceneObject* object);
+  void UpdateActiveState(SceneObject* object);
   void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled if the component is enabled
   void Deactivate(Component* component);  // calls OnDisabled if the component was active and enabled
 
@@ -63,7 +63,7 @@ class World {
   void RunEveryFrameHooks() { _everyFrameHooks.Run(); }
   void RunEndOfFrameHooks() { _endOfFrameHooks.Run(); }
   void RunTimers(double nowSeconds);
-  void DestroyPending();
+  void RunPendingDestructions();
   // Visits all components of active objects, also disabled components.
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
@@ -78,7 +78,7 @@ class World {
 
     void Add(Component* component);
     void Run();
-    void RemoveDeactivated();
+    void RemoveDeactivatedComponents();
   };
   struct QueuedTimer {
     double DueAt;
@@ -90,7 +90,7 @@ class World {
   };
 
   static void SetNextDueTime(Component::Timer& timer, double nowSeconds);
-  void FreeDestroyed();
+  void FreeDestroyedMemory();
 
   std::vector<Component*> _componentsAwaitingFirstFrame;  // may contain inactive components and duplicates
   HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrameList};

@@ -66,24 +66,24 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
     float EntryDistance;
   };
   std::array<PendingNode, MAX_DEPTH> pendingNodes;
-  std::size_t pendingCount = 0;
+  std::size_t pendingNodeCount = 0;
   const auto addNodeIfHit = [&](std::uint32_t nodeIndex) {
     float entryDistance;
     if (ray.Hits(_nodes[nodeIndex].Box, limit, entryDistance))
-      pendingNodes[pendingCount++] = {nodeIndex, entryDistance};
+      pendingNodes[pendingNodeCount++] = {nodeIndex, entryDistance};
   };
   if (!_nodes.empty()) addNodeIfHit(0);
-  while (pendingCount > 0) {
-    const PendingNode pendingNode = pendingNodes[--pendingCount];
+  while (pendingNodeCount > 0) {
+    const PendingNode pendingNode = pendingNodes[--pendingNodeCount];
     if (pendingNode.EntryDistance > limit) continue;
     const Node& node = _nodes[pendingNode.NodeIndex];
     if (node.BoxCount == 0) {
-      const std::size_t pendingCountBefore = pendingCount;
+      const std::size_t nodeCountBeforeChildren = pendingNodeCount;
       addNodeIfHit(node.FirstChildOrBox);
       addNodeIfHit(node.FirstChildOrBox + 1);
-      if (pendingCount == pendingCountBefore + 2 &&
-          pendingNodes[pendingCountBefore].EntryDistance < pendingNodes[pendingCountBefore + 1].EntryDistance)
-        std::swap(pendingNodes[pendingCountBefore], pendingNodes[pendingCountBefore + 1]);
+      if (pendingNodeCount == nodeCountBeforeChildren + 2 &&
+          pendingNodes[nodeCountBeforeChildren].EntryDistance < pendingNodes[nodeCountBeforeChildren + 1].EntryDistance)
+        std::swap(pendingNodes[nodeCountBeforeChildren], pendingNodes[nodeCountBeforeChildren + 1]);
     }
     for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
       visit(boxIndex);
@@ -93,14 +93,14 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
 template <class Condition, class Visit>
 bool BoxTree::VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const {
   std::array<std::uint32_t, MAX_DEPTH> pendingNodes;
-  std::size_t pendingCount = 0;
-  if (!_nodes.empty()) pendingNodes[pendingCount++] = 0;
-  while (pendingCount > 0) {
-    const Node& node = _nodes[pendingNodes[--pendingCount]];
+  std::size_t pendingNodeCount = 0;
+  if (!_nodes.empty()) pendingNodes[pendingNodeCount++] = 0;
+  while (pendingNodeCount > 0) {
+    const Node& node = _nodes[pendingNodes[--pendingNodeCount]];
     if (!needsVisit(node.Box)) continue;
     if (node.BoxCount == 0) {
-      pendingNodes[pendingCount++] = node.FirstChildOrBox;
-      pendingNodes[pendingCount++] = node.FirstChildOrBox + 1;
+      pendingNodes[pendingNodeCount++] = node.FirstChildOrBox;
+      pendingNodes[pendingNodeCount++] = node.FirstChildOrBox + 1;
     }
     for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
       if (visit(boxIndex)) return true;

@@ -2,7 +2,7 @@
 
 namespace plom {
 
-LocalFrame::LocalFrame(const SceneObject& object) : _position(Vector3(object.LocalToWorld()[3])) {
+LocalFrame::LocalFrame(const SceneObject& object) : _objectPosition(Vector3(object.LocalToWorld()[3])) {
   // A cube in local space becomes a parallelepiped in the world. The object is flat if the volume of this shape is
   // nearly 0, compared with a box whose edges have the same lengths. Because of rounding errors, the volume is seldom
   // exactly 0.

@@ -12,7 +12,7 @@ class LocalFrame {
   // True if a scale of 0 makes the transform impossible. In this case, the functions below must not be used.
   bool HasZeroScale() const { return _hasZeroScale; }
   Vector3 PointToLocal(const Vector3& worldPoint) const {
-    return Vector3(_worldToLocal * (glm::dvec3(worldPoint) - _position));
+    return Vector3(_worldToLocal * (glm::dvec3(worldPoint) - _objectPosition));
   }
   Vector3 DirectionToLocal(const Vector3& worldDirection) const {
     return Vector3(_worldToLocal * glm::dvec3(worldDirection));
@@ -23,7 +23,7 @@ class LocalFrame {
   }
 
  private:
-  glm::dvec3 _position;
+  glm::dvec3 _objectPosition;
   glm::dmat3 _worldToLocal{1};
   bool _hasZeroScale;
 };

@@ -95,7 +95,7 @@ bool MeshTree::IsUpToDateFor(const MeshPtr& mesh) const {
 std::optional<Collider::LocalHit> MeshTree::FindHit(const Vector3& origin, const Vector3& direction, float maximum,
                                                     std::uint32_t twoSidedSubmeshBits) const {
   const TriangleRun* nearestRun = nullptr;
-  int triangleInRun = 0;
+  int nearestTriangleInRun = 0;
   float distanceLimit = maximum;
   _boxTree.VisitAlongRay(BoxRay(origin, direction), distanceLimit, [&](std::uint32_t runIndex) {
     const TriangleRun& run = _triangleRuns[runIndex];
@@ -108,14 +108,14 @@ std::optional<Collider::LocalHit> MeshTree::FindHit(const Vector3& origin, const
       if (!(distance >= 0 && distance <= distanceLimit)) continue;
       distanceLimit = static_cast<float>(distance);
       nearestRun = &run;
-      triangleInRun = i;
+      nearestTriangleInRun = i;
     }
   });
   if (!nearestRun) return {};
-  const auto [a, b, c] = VerticesOf(*nearestRun, triangleInRun);
+  const auto [a, b, c] = VerticesOf(*nearestRun, nearestTriangleInRun);
   const Vector3 outwardNormal = glm::cross(b - a, c - a);
   return Collider::LocalHit{distanceLimit, glm::dot(outwardNormal, direction) > 0 ? -outwardNormal : outwardNormal,
-                            nearestRun->FirstTriangle + triangleInRun};
+                            nearestRun->FirstTriangle + nearestTriangleInRun};
 }
 
 bool MeshTree::Overlaps(const Matrix4& meshToBox, const Vector3& halfSize) const {

@@ -71,7 +71,7 @@ void Canvas::OnEnabled() {
 
 void Canvas::OnDisabled() { ActiveList<Canvas>::Remove(this); }
 
-void Canvas::SetScaler(const Vector2& referenceSize, float heightWeight) {
+void Canvas::SetReferenceSize(const Vector2& referenceSize, float heightWeight) {
   _referenceSize = referenceSize;
   _heightWeight = heightWeight;
   Object().MarkSubtreeChanged();
@@ -122,7 +122,7 @@ int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + C
 
 int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER_OFFSET; }
 
-std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
+std::vector<PointerHit> Canvas::FindHits(const Vector2& pixel) const {
   if (ParentCanvas()) return {};  // the outer canvas also returns the widgets of this canvas
   PlaceObject();
   std::vector<PointerHit> hits;
@@ -176,13 +176,13 @@ const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
 
 void Canvas::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& canvas = static_cast<Canvas&>(copy);
-  canvas.Kind = Kind;
-  canvas.Order = Order;
-  canvas.RenderCamera = RenderCamera;
-  canvas.FacesCamera = FacesCamera;
-  canvas._referenceSize = _referenceSize;
-  canvas._heightWeight = _heightWeight;
+  auto& canvasCopy = static_cast<Canvas&>(copy);
+  canvasCopy.Kind = Kind;
+  canvasCopy.Order = Order;
+  canvasCopy.RenderCamera = RenderCamera;
+  canvasCopy.FacesCamera = FacesCamera;
+  canvasCopy._referenceSize = _referenceSize;
+  canvasCopy._heightWeight = _heightWeight;
 }
 
 Canvas* CanvasOf(const SceneObject& object) { return object.GetInParents<Canvas>(); }

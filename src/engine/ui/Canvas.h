@@ -31,7 +31,7 @@ class Canvas : public Component, public IPointerSurface {
   // Scales the canvas so that the screen has the reference width (if heightWeight is 0) or the reference height (if
   // heightWeight is 1), in canvas units. Values between 0 and 1 give a mixture. World canvases and inner canvases
   // ignore these values.
-  void SetScaler(const Vector2& referenceSize, float heightWeight);
+  void SetReferenceSize(const Vector2& referenceSize, float heightWeight);
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !ParentCanvas(); }
   bool IsScreenSpace() const;  // false for world canvases and all canvases in them
@@ -40,7 +40,7 @@ class Canvas : public Component, public IPointerSurface {
   Vector2 ToPixels(const Vector3& worldPoint) const;
   float DistanceMetres() const;  // from the camera; 0 if the canvas fills the screen
   int PointerOrder() const override;
-  std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
+  std::vector<PointerHit> FindHits(const Vector2& pixel) const override;
 
   void PlaceObject() const;  // fits the canvas to the screen, or turns it to the camera if FacesCamera is true
   // Returns the drawing of this canvas, or of the outermost canvas that contains it. Paints again only after changes.

@@ -79,7 +79,7 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (isObjectVisible) {
     if (graphic && graphic->IsEnabled() && (!isMaskEnabled || mask->ShowsOwnImage) && MayBeVisible(*graphic))
       PaintGraphic(*graphic);
-    const Graphic* maskShape = isMaskEnabled && mask->UsesImageShape ? graphic : nullptr;
+    const Graphic* maskShape = isMaskEnabled && mask->ClipsToImageShape ? graphic : nullptr;
     const bool needsMaskBatches = isMaskEnabled && (maskShape || !_isOverlay);
     if (needsMaskBatches) {
       PaintMask(object, maskShape, CanvasShader::Mask);

@@ -90,11 +90,11 @@ void Dropdown::OnDisabled() {
 
 void Dropdown::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& dropdown = static_cast<Dropdown&>(copy);
-  dropdown.Caption = map.Find(Caption);
-  dropdown.RowHeight = RowHeight;
-  dropdown._options = _options;
-  dropdown._value = _value;
+  auto& dropdownCopy = static_cast<Dropdown&>(copy);
+  dropdownCopy.Caption = map.Find(Caption);
+  dropdownCopy.RowHeight = RowHeight;
+  dropdownCopy._options = _options;
+  dropdownCopy._value = _value;
 }
 
 }  // namespace plom

@@ -91,7 +91,7 @@ void CanvasGroup::CopyTo(Component& copy, const CopyMap& map) const {
 
 void Mask::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<Mask&>(copy).UsesImageShape = UsesImageShape;
+  static_cast<Mask&>(copy).ClipsToImageShape = ClipsToImageShape;
   static_cast<Mask&>(copy).ShowsOwnImage = ShowsOwnImage;
 }
 
@@ -123,26 +123,26 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& full
   piece.Texture = _sprite.Image;
   const bool keepsAspectRatio =
       _preservesAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
-  Rectangle area =
+  Rectangle imageArea =
       keepsAspectRatio ? FitImageInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
   Rectangle uv = _uvRectangle;
   switch (_fillMethod) {
-    case FillMethod::Radial: PaintRadial(piece, area); break;
+    case FillMethod::Radial: PaintRadial(piece, imageArea); break;
     case FillMethod::Horizontal:
-      area.Maximum.x = glm::mix(area.Minimum.x, area.Maximum.x, _fillAmount);
+      imageArea.Maximum.x = glm::mix(imageArea.Minimum.x, imageArea.Maximum.x, _fillAmount);
       uv.Maximum.x = glm::mix(uv.Minimum.x, uv.Maximum.x, _fillAmount);
-      AddQuad(piece, area, uv);
+      AddQuad(piece, imageArea, uv);
       break;
     case FillMethod::Vertical:
-      area.Maximum.y = glm::mix(area.Minimum.y, area.Maximum.y, _fillAmount);
+      imageArea.Maximum.y = glm::mix(imageArea.Minimum.y, imageArea.Maximum.y, _fillAmount);
       uv.Maximum.y = glm::mix(uv.Minimum.y, uv.Maximum.y, _fillAmount);
-      AddQuad(piece, area, uv);
+      AddQuad(piece, imageArea, uv);
       break;
     case FillMethod::None:
       if (_sprite.Image && _sprite.BorderPixels != Vector4(0))
-        PaintSlices(piece, area);
+        PaintSlices(piece, imageArea);
       else
-        AddQuad(piece, area, uv);
+        AddQuad(piece, imageArea, uv);
   }
   pieces.push_back(std::move(piece));
 }

@@ -58,10 +58,10 @@ class CanvasGroup : public Component {
   float _alpha = 1;
 };
 
-// Clips the object's children to its rectangle or, if UsesImageShape is true, to the shape of its image.
+// Clips the object's children to its rectangle or, if ClipsToImageShape is true, to the shape of its image.
 class Mask : public Component {
  public:
-  bool UsesImageShape = false;
+  bool ClipsToImageShape = false;
   bool ShowsOwnImage = true;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };

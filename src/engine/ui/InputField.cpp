@@ -219,15 +219,15 @@ void InputField::ScrollToCaret(const Vector2& caretPosition, const Vector2& text
 
 void InputField::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& field = static_cast<InputField&>(copy);
-  field.TextArea = map.Find(TextArea);
-  field.Placeholder = map.Find(Placeholder);
-  field.Caret = map.Find(Caret);
-  field.AcceptedKind = AcceptedKind;
-  field.MaximumCharacters = MaximumCharacters;
-  field.IsMultiLine = IsMultiLine;
-  field.SelectsAllOnFocus = SelectsAllOnFocus;
-  field._text = _text;
+  auto& fieldCopy = static_cast<InputField&>(copy);
+  fieldCopy.TextArea = map.Find(TextArea);
+  fieldCopy.Placeholder = map.Find(Placeholder);
+  fieldCopy.Caret = map.Find(Caret);
+  fieldCopy.AcceptedKind = AcceptedKind;
+  fieldCopy.MaximumCharacters = MaximumCharacters;
+  fieldCopy.IsMultiLine = IsMultiLine;
+  fieldCopy.SelectsAllOnFocus = SelectsAllOnFocus;
+  fieldCopy._text = _text;
 }
 
 }  // namespace plom

@@ -59,11 +59,11 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
 
 void LayoutElement::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& layoutElement = static_cast<LayoutElement&>(copy);
-  layoutElement.MinimumSize = MinimumSize;
-  layoutElement.PreferredSize = PreferredSize;
-  layoutElement.FlexibleSize = FlexibleSize;
-  layoutElement.IsIgnored = IsIgnored;
+  auto& layoutElementCopy = static_cast<LayoutElement&>(copy);
+  layoutElementCopy.MinimumSize = MinimumSize;
+  layoutElementCopy.PreferredSize = PreferredSize;
+  layoutElementCopy.FlexibleSize = FlexibleSize;
+  layoutElementCopy.IsIgnored = IsIgnored;
 }
 
 Vector2 ListLayout::PreferredSize() const {
@@ -94,14 +94,14 @@ void ListLayout::PlaceChildren() const {
     return std::max(layoutElement ? layoutElement->FlexibleSize[mainAxis] : 0, expandsAxis[mainAxis] ? 1.0f : 0.0f);
   };
   for (SceneObject* child : children) {
-    const Vector2 currentSize = RectOf(*child).Size();
+    const Vector2 currentChildSize = RectOf(*child).Size();
     // Sets the child's width before its preferred height is calculated, because a text's height depends on its width.
-    if (controlsAxis[crossAxis] && crossAxis == 0 && currentSize.x != availableSize.x)
-      PlaceChild(*child, Vector2(0), {availableSize.x, currentSize.y});
-    const Vector2 preferredSize = PreferredSizeOf(*child);
+    if (controlsAxis[crossAxis] && crossAxis == 0 && currentChildSize.x != availableSize.x)
+      PlaceChild(*child, Vector2(0), {availableSize.x, currentChildSize.y});
+    const Vector2 preferredChildSize = PreferredSizeOf(*child);
     Vector2 childSize;
-    childSize[mainAxis] = controlsAxis[mainAxis] ? preferredSize[mainAxis] : currentSize[mainAxis];
-    childSize[crossAxis] = controlsAxis[crossAxis] ? availableSize[crossAxis] : currentSize[crossAxis];
+    childSize[mainAxis] = controlsAxis[mainAxis] ? preferredChildSize[mainAxis] : currentChildSize[mainAxis];
+    childSize[crossAxis] = controlsAxis[crossAxis] ? availableSize[crossAxis] : currentChildSize[crossAxis];
     childSizes.push_back(childSize);
     usedLength += childSize[mainAxis];
     totalFlexibility += flexibilityOf(*child);

@@ -148,13 +148,13 @@ RectTransform& RectTransform::PlaceAndMarkChanged() {
 
 void RectTransform::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& rect = static_cast<RectTransform&>(copy);
-  rect._anchorMin = _anchorMin;
-  rect._anchorMax = _anchorMax;
-  rect._pivot = _pivot;
-  rect._anchoredPosition = _anchoredPosition;
-  rect._sizeDelta = _sizeDelta;
-  rect._sizeBeforeLayout = _sizeBeforeLayout;
+  auto& rectCopy = static_cast<RectTransform&>(copy);
+  rectCopy._anchorMin = _anchorMin;
+  rectCopy._anchorMax = _anchorMax;
+  rectCopy._pivot = _pivot;
+  rectCopy._anchoredPosition = _anchoredPosition;
+  rectCopy._sizeDelta = _sizeDelta;
+  rectCopy._sizeBeforeLayout = _sizeBeforeLayout;
 }
 
 RectTransform& RectOf(SceneObject& object) { return object.GetOrAdd<RectTransform>(); }

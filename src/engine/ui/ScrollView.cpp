@@ -131,14 +131,14 @@ void ScrollView::UpdateScrollbars() {
 
 void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {
   TransformGesture::CopyTo(copy, map);
-  auto& scrollView = static_cast<ScrollView&>(copy);
-  scrollView.Viewport = map.Find(Viewport);
-  scrollView.Content = map.Find(Content);
-  scrollView.Horizontal = Horizontal;
-  scrollView.Vertical = Vertical;
-  scrollView.HasInertia = HasInertia;
-  scrollView.HorizontalScrollbar = map.Find(HorizontalScrollbar);
-  scrollView.VerticalScrollbar = map.Find(VerticalScrollbar);
+  auto& scrollViewCopy = static_cast<ScrollView&>(copy);
+  scrollViewCopy.Viewport = map.Find(Viewport);
+  scrollViewCopy.Content = map.Find(Content);
+  scrollViewCopy.Horizontal = Horizontal;
+  scrollViewCopy.Vertical = Vertical;
+  scrollViewCopy.HasInertia = HasInertia;
+  scrollViewCopy.HorizontalScrollbar = map.Find(HorizontalScrollbar);
+  scrollViewCopy.VerticalScrollbar = map.Find(VerticalScrollbar);
 }
 
 }  // namespace plom

@@ -24,7 +24,7 @@ void Selectable::SetInteractable(bool interactable) {
 }
 
 void Selectable::OnEnabled() {
-  _currentColour.reset();
+  _shownColour.reset();
   UpdateColour();
 }
 
@@ -63,32 +63,32 @@ Colour Selectable::StateColour() const {
 }
 
 void Selectable::UpdateColour() {
-  const Colour newColour = StateColour();
-  if (_currentColour == newColour) return;
+  const Colour targetColour = StateColour();
+  if (_shownColour == targetColour) return;
   const double now = CurrentClock().FrameStartedAt();
-  if (!_currentColour || newColour != _fadeEndColour) {
-    _fadeStartColour = _currentColour.value_or(newColour);
-    _fadeEndColour = newColour;
+  if (!_shownColour || targetColour != _fadeEndColour) {
+    _fadeStartColour = _shownColour.value_or(targetColour);
+    _fadeEndColour = targetColour;
     _fadeStartedAt = now;
   }
   const auto fadingSeconds = static_cast<float>(now - _fadeStartedAt);
-  _currentColour =
-      fadingSeconds < FadeSeconds ? Mix(_fadeStartColour, _fadeEndColour, fadingSeconds / FadeSeconds) : newColour;
+  _shownColour =
+      fadingSeconds < FadeSeconds ? Mix(_fadeStartColour, _fadeEndColour, fadingSeconds / FadeSeconds) : targetColour;
   if (Graphic* colouredGraphic = TintedGraphic ? TintedGraphic.Get() : Object().Get<Graphic>())
-    colouredGraphic->SetStateTint(*_currentColour);
+    colouredGraphic->SetStateTint(*_shownColour);
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& selectable = static_cast<Selectable&>(copy);
-  selectable.NormalColour = NormalColour;
-  selectable.HighlightedColour = HighlightedColour;
-  selectable.SelectedColour = SelectedColour;
-  selectable.FadeSeconds = FadeSeconds;
-  selectable.PressedColour = PressedColour;
-  selectable.DisabledColour = DisabledColour;
-  selectable.TintedGraphic = map.Find(TintedGraphic);
-  selectable._interactable = _interactable;
+  auto& selectableCopy = static_cast<Selectable&>(copy);
+  selectableCopy.NormalColour = NormalColour;
+  selectableCopy.HighlightedColour = HighlightedColour;
+  selectableCopy.SelectedColour = SelectedColour;
+  selectableCopy.FadeSeconds = FadeSeconds;
+  selectableCopy.PressedColour = PressedColour;
+  selectableCopy.DisabledColour = DisabledColour;
+  selectableCopy.TintedGraphic = map.Find(TintedGraphic);
+  selectableCopy._interactable = _interactable;
 }
 
 }  // namespace plom

@@ -41,7 +41,7 @@ class Selectable : public Gesture {
   bool _interactable = true;
   bool _isPressed = false;
   bool _isHighlighted = false;
-  std::optional<Colour> _currentColour;  // if std::nullopt, the next colour appears without fading
+  std::optional<Colour> _shownColour;  // if std::nullopt, the next colour appears without fading
   Colour _fadeStartColour, _fadeEndColour;
   double _fadeStartedAt = 0;
 };

@@ -49,14 +49,14 @@ void Slider::SetValueAt(const Vector2& pixel) {
 
 void Slider::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& slider = static_cast<Slider&>(copy);
-  slider.Minimum = Minimum;
-  slider.Maximum = Maximum;
-  slider.UsesWholeNumbers = UsesWholeNumbers;
-  slider.Direction = Direction;
-  slider.Handle = map.Find(Handle);
-  slider.FillArea = map.Find(FillArea);
-  slider._value = _value;
+  auto& sliderCopy = static_cast<Slider&>(copy);
+  sliderCopy.Minimum = Minimum;
+  sliderCopy.Maximum = Maximum;
+  sliderCopy.UsesWholeNumbers = UsesWholeNumbers;
+  sliderCopy.Direction = Direction;
+  sliderCopy.Handle = map.Find(Handle);
+  sliderCopy.FillArea = map.Find(FillArea);
+  sliderCopy._value = _value;
 }
 
 }  // namespace plom

@@ -45,11 +45,11 @@ void Toggle::UpdateCheckmark() {
 
 void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& toggle = static_cast<Toggle&>(copy);
-  toggle._isOn = _isOn;
-  toggle.Checkmark = map.Find(Checkmark);
+  auto& toggleCopy = static_cast<Toggle&>(copy);
+  toggleCopy._isOn = _isOn;
+  toggleCopy.Checkmark = map.Find(Checkmark);
   // If the toggle was copied without its group, the copy belongs to no group.
-  if (const Ref<ToggleGroup> group = map.Find(_toggleGroup); !(group == _toggleGroup)) toggle.SetGroup(group);
+  if (const Ref<ToggleGroup> group = map.Find(_toggleGroup); !(group == _toggleGroup)) toggleCopy.SetGroup(group);
 }
 
 void ToggleGroup::CopyTo(Component& copy, const CopyMap& map) const {

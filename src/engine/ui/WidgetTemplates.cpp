@@ -80,18 +80,18 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
 }
 
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
-  SceneObject& object = AddRectangle(parent, std::move(name));
-  RectOf(object).SetSizeDelta(WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(TRANSPARENT);  // transparent, so that taps anywhere in the row count
-  auto& box = AddImage(object, "Box", FIELD_COLOUR);
-  box.SetSprite(RoundedSprite(5));
-  RectOf(box.Object()).PlaceAtAnchor({0, 0.5f}, {26, 26});
-  MeshGraphic& checkmark = AddCheckmark(box.Object());
-  auto& textGraphic = AddText(object, "Text", std::move(caption),
+  SceneObject& toggleObject = AddRectangle(parent, std::move(name));
+  RectOf(toggleObject).SetSizeDelta(WIDGET_SIZE);
+  toggleObject.Add<ImageGraphic>().SetTint(TRANSPARENT);  // transparent, so that taps anywhere in the row count
+  auto& boxImage = AddImage(toggleObject, "Box", FIELD_COLOUR);
+  boxImage.SetSprite(RoundedSprite(5));
+  RectOf(boxImage.Object()).PlaceAtAnchor({0, 0.5f}, {26, 26});
+  MeshGraphic& checkmark = AddCheckmark(boxImage.Object());
+  auto& textGraphic = AddText(toggleObject, "Text", std::move(caption),
                               {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
   RectOf(textGraphic.Object()).FillParent(26 + TEXT_MARGIN, 0, 0, 0);
-  auto& toggle = object.Add<Toggle>();
-  toggle.TintedGraphic = &box;
+  auto& toggle = toggleObject.Add<Toggle>();
+  toggle.TintedGraphic = &boxImage;
   toggle.Checkmark = &checkmark;
   toggle.SetOnSilently(false);
   return toggle;
@@ -99,9 +99,9 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
 
 Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection direction) {
   const bool isVertical = direction >= SliderDirection::BottomToTop;
-  SceneObject& object = AddRectangle(parent, std::move(name));
-  RectOf(object).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(TRANSPARENT);
+  SceneObject& sliderObject = AddRectangle(parent, std::move(name));
+  RectOf(sliderObject).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
+  sliderObject.Add<ImageGraphic>().SetTint(TRANSPARENT);
   const auto addBar = [&](SceneObject& area, const char* part, Colour colour) {
     auto& bar = AddImage(area, part, colour);
     bar.SetSprite(RoundedSprite(3));
@@ -109,14 +109,14 @@ Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection directi
     isVertical ? rect.SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({6, 0})
                : rect.SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
   };
-  addBar(object, "Track", {0.78f, 0.82f, 0.86f, 1});
-  SceneObject& filledPart = AddRectangle(object, "Filled");
+  addBar(sliderObject, "Track", {0.78f, 0.82f, 0.86f, 1});
+  SceneObject& filledPart = AddRectangle(sliderObject, "Filled");
   RectOf(filledPart).FillParent();
   addBar(filledPart, "Bar", ACCENT_COLOUR);
-  auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
+  auto& handle = AddImage(sliderObject, "Handle", ACCENT_COLOUR);
   handle.SetSprite(DiscSprite());
   RectOf(handle.Object()).SetSizeDelta({24, 24});
-  auto& slider = object.Add<Slider>();
+  auto& slider = sliderObject.Add<Slider>();
   slider.TintedGraphic = &handle;
   slider.Handle = &RectOf(handle.Object());
   slider.FillArea = &RectOf(filledPart);

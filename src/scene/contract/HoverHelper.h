@@ -27,8 +27,8 @@ class HoverHelper : public PointerTracker {
   void OnFocusExit();
 
  protected:
-  void OnOver(const PointerEvent&) override { OnFocusEnter(); }
-  void OnOut(const PointerEvent&) override { OnFocusExit(); }
+  void OnPointerEntered(const PointerEvent&) override { OnFocusEnter(); }
+  void OnPointerLeft(const PointerEvent&) override { OnFocusExit(); }
 
  private:
   friend void AddFocusListener(SceneObject& object, IFocusListener& listener);

@@ -33,7 +33,7 @@ void UseScreenUnits(Canvas& canvas) {
   const Vector2 screenSize = ScreenSize();
   const float pixelsPerUnit =
       std::min(CurrentPhone().Screen->Density(), std::min(screenSize.x, screenSize.y) / MIN_SCREEN_WIDTH);
-  canvas.SetScaler(screenSize / pixelsPerUnit, 0.5f);  // with 0.5, rotations do not change the units
+  canvas.SetReferenceSize(screenSize / pixelsPerUnit, 0.5f);  // with 0.5, rotations do not change the units
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {

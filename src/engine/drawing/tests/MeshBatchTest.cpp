@@ -65,13 +65,13 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsImmediately) {
   int brickIndex = 6;
   for (const auto& [name, change] : changes) {
     MeshRenderer& brick = *Bricks[brickIndex += 2];
-    const Vector3 position = brick.Object().Position();
+    const Vector3 positionBeforeChange = brick.Object().Position();
     change(brick);
     CountDrawCalls();
-    EXPECT_NE(ColourAt(LastPicture, position), ToText(RED)) << name;
+    EXPECT_NE(ColourAt(LastPicture, positionBeforeChange), ToText(RED)) << name;
     Rig.Wait(2);
     EXPECT_LE(CountDrawCalls(), 3) << name;
-    EXPECT_NE(ColourAt(LastPicture, position), ToText(RED)) << name;
+    EXPECT_NE(ColourAt(LastPicture, positionBeforeChange), ToText(RED)) << name;
   }
   House->SetActive(false);
   EXPECT_EQ(CountDrawCalls(), 0);

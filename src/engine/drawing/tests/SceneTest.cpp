@@ -101,17 +101,17 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
   for (Vector3& position : shiftedCube.Positions) position -= Vector3(100, 0, 0);
   const auto changedMesh = std::make_shared<Mesh>(CubeMesh()->Data());
   auto& parent = *SceneObject::Create("parent");
-  auto& child = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
-  child.Object().SetParent(&parent);
+  auto& childRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  childRenderer.Object().SetParent(&parent);
   auto& swappedRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
   AddShape(changedMesh, pointOutOfView, "Standard", RED);
   auto& hiddenRenderer = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
   hiddenRenderer.SetEnabled(false);
-  auto& text = SceneObject::Create("text")->Add<TextRenderer>();
-  text.Object().SetPosition({-20, 0, 10});
-  text.SetText("i");
-  auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {pointOutOfView, pointOutOfView + UP};
+  auto& textRenderer = SceneObject::Create("text")->Add<TextRenderer>();
+  textRenderer.Object().SetPosition({-20, 0, 10});
+  textRenderer.SetText("i");
+  auto& lineRenderer = SceneObject::Create("line")->Add<LineRenderer>();
+  lineRenderer.Points = {pointOutOfView, pointOutOfView + UP};
   auto& movableRoot = *SceneObject::Create("movable root");
   movableRoot.SetAsMovableRoot();
   AddShape(CubeMesh(), pointOutOfView, "Standard", RED).Object().SetParent(&movableRoot);
@@ -125,8 +125,8 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
       {"another mesh", [&] { swappedRenderer.SetSharedMesh(std::make_shared<Mesh>(shiftedCube)); }},
       {"its mesh changes", [&] { changedMesh->SetData(shiftedCube); }},
       {"enabled", [&] { hiddenRenderer.SetEnabled(true); }},
-      {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
-      {"a line's field", [&] { line.Points[0].x = 0; }},
+      {"a longer text", [&] { textRenderer.SetText(std::string(400, 'w')); }},
+      {"a line's field", [&] { lineRenderer.Points[0].x = 0; }},
       {"its movable root turns",
        [&] {
          movableRoot.SetLocalEuler({0, -84, 0});
@@ -275,16 +275,16 @@ TEST_F(SceneDrawing, ConvertsScreenPointsToWorldAndBack) {
 }
 
 TEST_F(SceneDrawing, LinesKeepTheirWidthInBends) {
-  auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {{-2, -1, 5}, {0, -1, 5}, {0, 1, 5}};
-  line.StartWidth = line.EndWidth = 0.5f;
-  line.StartColour = line.EndColour = RED;
+  auto& lineRenderer = SceneObject::Create("line")->Add<LineRenderer>();
+  lineRenderer.Points = {{-2, -1, 5}, {0, -1, 5}, {0, 1, 5}};
+  lineRenderer.StartWidth = lineRenderer.EndWidth = 0.5f;
+  lineRenderer.StartColour = lineRenderer.EndColour = RED;
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -0.8f, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {-1, -0.7f, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {0.2f, -1.2f, 5}), ToText(RED));  // the outer corner of the bend
   EXPECT_EQ(ColourAt(image, {0.2f, 0.9f, 5}), ToText(RED));
-  line.Points = {{-2, 1, 5}, {2, 1, 5}};
+  lineRenderer.Points = {{-2, 1, 5}, {2, 1, 5}};
   image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -1, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {1, 1, 5}), ToText(RED));

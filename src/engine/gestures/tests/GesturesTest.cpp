@@ -234,8 +234,9 @@ TEST_F(TouchGestures, FlickCancelsTap) {
 TEST_F(TouchGestures, ScreenCentrePointerRaisesOverAndOut) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
-  const auto subscriptions = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
-                                         tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
+  const auto subscriptions =
+      std::vector{tracker.PointerEntered.Subscribe([&](const PointerEvent&) { trackerEvents += "in "; }),
+                  tracker.PointerLeft.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.RunFrames(2);
@@ -297,9 +298,9 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
   const Vector2 otherBoxCentre = Vector2(Camera::Main()->WorldToScreen(otherBox->Position()));
   auto& otherBoxDrag = otherBox->Add<TransformGesture>();
   auto& boxDrag = Box->Add<TransformGesture>();
-  int moveCounts = 0;  // 1 for each move of otherBox, 10 for each move of Box
-  const auto subscriptions = std::vector{otherBoxDrag.Transformed.Subscribe([&] { moveCounts += 1; }),
-                                         boxDrag.Transformed.Subscribe([&] { moveCounts += 10; })};
+  int weightedMoveCount = 0;  // 1 for each move of otherBox, 10 for each move of Box
+  const auto subscriptions = std::vector{otherBoxDrag.Transformed.Subscribe([&] { weightedMoveCount += 1; }),
+                                         boxDrag.Transformed.Subscribe([&] { weightedMoveCount += 10; })};
   Rig.AddTouch(TouchPhase::Began, otherBoxCentre, 0);
   Rig.AddTouch(TouchPhase::Began, SCREEN_CENTRE, 1);
   Rig.RunInputFrame();
@@ -307,7 +308,7 @@ TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {
   Rig.RunInputFrame();
   Rig.AddTouch(TouchPhase::Moved, SCREEN_CENTRE + Vector2(20, 0), 1);
   Rig.RunInputFrame();
-  EXPECT_EQ(moveCounts, 11);
+  EXPECT_EQ(weightedMoveCount, 11);
   Rig.AddTouch(TouchPhase::Ended, otherBoxCentre, 0);
   Rig.AddTouch(TouchPhase::Ended, SCREEN_CENTRE, 1);
   Rig.RunInputFrame();
@@ -399,11 +400,12 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
   bool hidesParentOnOver = false;
-  const auto subscriptions = std::vector{tracker.Over.Subscribe([&](const PointerEvent&) {
-                                           trackerEvents += "in ";
-                                           if (hidesParentOnOver) Parent->SetActive(false);
-                                         }),
-                                         tracker.Out.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
+  const auto subscriptions =
+      std::vector{tracker.PointerEntered.Subscribe([&](const PointerEvent&) {
+                    trackerEvents += "in ";
+                    if (hidesParentOnOver) Parent->SetActive(false);
+                  }),
+                  tracker.PointerLeft.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames();
   Rig.Tap(SCREEN_CENTRE);
   Rig.RunFrames();

@@ -101,8 +101,8 @@ TEST_F(RayCast, ReturnsTriangleIndexOfLargeMesh) {
 TEST_F(RayCast, OverlapBoxFindsAllColliderTypes) {
   CreateCollider<BoxCollider>({0, 0, 0});
   CreateCollider<SphereCollider>({3, 0, 0});
-  auto& mesh = CreateCollider<MeshCollider>({0, 0, 3});
-  mesh.SetMesh(CubeMesh());
+  auto& meshCollider = CreateCollider<MeshCollider>({0, 0, 3});
+  meshCollider.SetMesh(CubeMesh());
   EXPECT_EQ(OverlapBox({0, 0, 0}, Vector3(0.4f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
   EXPECT_EQ(OverlapBox({1.5f, 0, 1.5f}, {2, 0.1f, 0.1f}, FromEuler({0, 45, 0}), ALL_LAYERS).size(), 2u);
   EXPECT_EQ(OverlapBox({0, 0, 0}, Vector3(5), {1, 0, 0, 0}, ALL_LAYERS).size(), 3u);

@@ -33,7 +33,7 @@ TEST_F(Widgets, ComputesRectanglesFromAnchors) {
   EXPECT_EQ(child.Object().Position(), childPosition - Vector3(20, 0, 0));  // at once, without a new layout
   parent.SetOffsetMax({-30, 0});
 
-  RootCanvas.SetScaler({200, 100}, 0);  // the screen's 400 pixels become 200 canvas units
+  RootCanvas.SetReferenceSize({200, 100}, 0);  // the screen's 400 pixels become 200 canvas units
   EXPECT_EQ(RootCanvas.ScaleFactor(), 2);
   EXPECT_EQ(RectOf(*Root).Size(), Vector2(200, 400));
   SetScreenSize(800, 400);
@@ -97,7 +97,7 @@ TEST_F(Widgets, MovingObjectChangesAnchoredPosition) {
 }
 
 TEST_F(Widgets, InnerCanvasDoesNotFillScreen) {
-  RootCanvas.SetScaler({200, 400}, 0);
+  RootCanvas.SetReferenceSize({200, 400}, 0);
   auto& window = AddRectangle(*Root, "window");
   auto& innerCanvas = window.Add<Canvas>();
   RectOf(window).PlaceAtAnchor({0, 0}, {50, 40}, {10, 20});
@@ -468,11 +468,11 @@ TEST_F(Widgets, ScrollingDoesNotClickButtons) {
   LayOutNow(*Root);
   EXPECT_EQ(scrollView.Content->Size(), Vector2(200, 1000));
   EXPECT_EQ(scrollView.NormalisedPosition().y, 1);
-  const Vector2 centre = Centre(scrollView);
-  Rig.Press(centre);
-  Rig.MoveTo(centre + Vector2(0, 50));
-  Rig.MoveTo(centre + Vector2(0, 100));
-  Rig.Release(centre + Vector2(0, 100));
+  const Vector2 scrollViewCentre = Centre(scrollView);
+  Rig.Press(scrollViewCentre);
+  Rig.MoveTo(scrollViewCentre + Vector2(0, 50));
+  Rig.MoveTo(scrollViewCentre + Vector2(0, 100));
+  Rig.Release(scrollViewCentre + Vector2(0, 100));
   EXPECT_EQ(clickCount, 0);
   EXPECT_NEAR(scrollView.NormalisedPosition().y, 1 - 100 / 800.0f, 0.06);
   Rig.Wait(6.7);
@@ -481,13 +481,13 @@ TEST_F(Widgets, ScrollingDoesNotClickButtons) {
   scrollView.Content->SetAnchoredPosition(scrollView.Content->AnchoredPosition() + Vector2(0, 70));
   Rig.Wait(2);
   EXPECT_NEAR(scrollView.NormalisedPosition().y, 0, 1e-3);  // the content springs back to its end
-  Rig.Tap(centre);
+  Rig.Tap(scrollViewCentre);
   EXPECT_EQ(clickCount, 1);
-  Rig.Press(centre);
-  Rig.MoveTo(centre - Vector2(0, 90));
+  Rig.Press(scrollViewCentre);
+  Rig.MoveTo(scrollViewCentre - Vector2(0, 90));
   Rig.Wait(1);  // the pointer stops before the release
   const float positionBeforeRelease = scrollView.NormalisedPosition().y;
-  Rig.Release(centre - Vector2(0, 90));
+  Rig.Release(scrollViewCentre - Vector2(0, 90));
   Rig.Wait(1);
   EXPECT_NEAR(scrollView.NormalisedPosition().y, positionBeforeRelease, 1e-3);
 }
