@@ -221,7 +221,7 @@ TEST(Formats, ReadsGlbNodesWithTheirTransformations) {
   EXPECT_EQ(plainPart.SubmeshMaterials.at(0).Tint, WHITE);
   EXPECT_TRUE(NearlyEqual(rotatedPart.Scale, Vector3(2)));
   EXPECT_EQ(rotatedPart.Position, Vector3(-5, 6, 7));
-  // The matrix in the file rotates x to -z. The scene's x axis points the other way, so in the scene, -x is rotated to -z.
+  // The matrix in the file rotates x to -z. The scene's x axis points the other way, so the result rotates -x to -z.
   EXPECT_TRUE(NearlyEqual(rotatedPart.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
 }
 
