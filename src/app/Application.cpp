@@ -46,7 +46,7 @@
 namespace plom {
 namespace {
 
-LoaderController& BuildOverlays() {
+LoaderController& BuildNotificationsAndLoader() {
   const auto notificationsObject = SceneObject::Create("Notifications");
   BuildNotificationArea(AddRectangle(AddScreen(*notificationsObject, ScreenLayer::Notifications), "Area"));
   notificationsObject->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
@@ -100,7 +100,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   servicesObject->Add<DisplayOrientation>();
   servicesObject->Add<UserLocationManager>();
   servicesObject->Add<TrackingWatch>();
-  LoaderController& loadingIndicator = BuildOverlays();
+  LoaderController& loadingIndicator = BuildNotificationsAndLoader();
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loadingIndicator);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);

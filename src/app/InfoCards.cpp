@@ -45,8 +45,8 @@ void InfoCards::ShowInfoCard() {
                                                                               : GetPlacemark(selectedRecord));
   const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
   recordTask.ContinueWith(
-      [this, overlay = ShowLoaderUntilReleased(loadingIndicator), selectedRecord](const auto& task) mutable {
-        overlay = nullptr;
+      [this, loaderToken = ShowLoaderUntilReleased(loadingIndicator), selectedRecord](const auto& task) mutable {
+        loaderToken = nullptr;
         PlacemarkLoaded(task, selectedRecord);
       });
   RunCoroutine(recordTask, *this);
@@ -106,9 +106,10 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto imageTask = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
-  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loadingIndicator), selectedRecord = SelectedRecord(),
-                          placemark, isPermissionsVisible](const auto& task) mutable {
-    overlay = nullptr;
+  imageTask.ContinueWith([this, loaderToken = ShowLoaderUntilReleased(loadingIndicator),
+                          selectedRecord = SelectedRecord(), placemark,
+                          isPermissionsVisible](const auto& task) mutable {
+    loaderToken = nullptr;
     if (!IsSelected(selectedRecord)) return;
     if (task.IsFaulted()) {
       NotifyUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
@@ -152,7 +153,7 @@ bool InfoCards::IsPlacemarkBeingChanged() const {
   return _infoCard && _infoCard->Get<MobileInfocardController>()->IsRecordBeingChanged();
 }
 
-void InfoCards::CallSelectedLinePlacemark(void (PlacemarkController::*method)()) const {
+void InfoCards::CallMethodOfSelectedLine(void (PlacemarkController::*method)()) const {
   const PlacemarkRefPtr selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   if (!selectedPlacemark || !selectedPlacemark->PlacemarkController) return;
   if (selectedPlacemark->PlacemarkViewModel->GeometryType == GeometryType::Line)

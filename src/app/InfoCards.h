@@ -18,7 +18,7 @@ class InfoCards : public MainScenePart {
   bool IsCardOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
   // True while the user moves the placemark or edits its attributes, and while a change is being sent.
   bool IsPlacemarkBeingChanged() const;
-  void HideHighlightedPlacemark() { CallSelectedLinePlacemark(&PlacemarkController::HideHighlightedPlacemark); }
+  void HideHighlightedPlacemark() { CallMethodOfSelectedLine(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:
   RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selectedRecord) const;
@@ -30,9 +30,9 @@ class InfoCards : public MainScenePart {
   // isPermissionsVisible: true if the card may offer "Edit" and "Delete".
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
-  void ShowHighlightedPlacemark() { CallSelectedLinePlacemark(&PlacemarkController::ShowHighlightedPlacemark); }
+  void ShowHighlightedPlacemark() { CallMethodOfSelectedLine(&PlacemarkController::ShowHighlightedPlacemark); }
   // Calls the method of the selected placemark if this is a line, such as a pipe.
-  void CallSelectedLinePlacemark(void (PlacemarkController::*method)()) const;
+  void CallMethodOfSelectedLine(void (PlacemarkController::*method)()) const;
 
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

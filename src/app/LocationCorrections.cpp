@@ -24,7 +24,7 @@ GnssData ReadReceiverFix() {
   return isReceiverConnected ? gnssManager.ReadGnss() : GnssData();
 }
 
-constexpr const char* RECEIVER_TIMER = "ReceiverTimeout";
+constexpr const char* FIX_TIMER = "ReceiverTimeout";
 
 }  // namespace
 
@@ -67,14 +67,14 @@ void LocationCorrections::OnFirstFrame() {
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
     // If tracking is lost, waits for another fix, because this fix has moved the camera instead of the scene.
     if (trackingWatch.IsTrackingLost()) return;
-    CancelTimer(RECEIVER_TIMER);
+    CancelTimer(FIX_TIMER);
     trackingWatch.WaitsForGnssFix = false;
   });
   trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::HandleNewTrackingOrigin);
   trackingWatch.RelocalisationFailed.AddListener(this, [this] {
-    if (!StartWaitingForReceiver()) ReportUncertainPosition();
+    if (!StartWaitingForFix()) ReportUncertainPosition();
   });
-  trackingWatch.CameraJumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
+  trackingWatch.CameraJumped.AddListener(this, [this](const Vector3&) { StartWaitingForFix(); });
   _correctorsOrchestrator->Start();
 }
 
@@ -110,12 +110,12 @@ void LocationCorrections::HandleNewTrackingOrigin() {
 // Called after a failed relocalisation, or when the camera has jumped. Gives the receiver 3 s to measure the user's
 // position. If there is no new fix by then, marks the position as uncertain. During the wait, CheckTracking() refuses
 // the user's input in states that show and correct the scene, but not on the map or during the calibration.
-bool LocationCorrections::StartWaitingForReceiver() {
-  constexpr double RECEIVER_TIMEOUT_SECONDS = 3;
+bool LocationCorrections::StartWaitingForFix() {
+  constexpr double FIX_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   auto& trackingWatch = SingletonOf<TrackingWatch>();
   trackingWatch.WaitsForGnssFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
-  StartTimer(RECEIVER_TIMER, RECEIVER_TIMEOUT_SECONDS,
+  StartTimer(FIX_TIMER, FIX_TIMEOUT_SECONDS,
              [this, &trackingWatch, stableTrackingSince = trackingWatch.StableTrackingSince()] {
                trackingWatch.WaitsForGnssFix = false;
                const GnssData fix = ReadReceiverFix();

@@ -37,7 +37,7 @@ class LocationCorrections : public MainScenePart {
  private:
   bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights
   void HandleNewTrackingOrigin();
-  bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
+  bool StartWaitingForFix();  // returns false if the scene does not follow a receiver
   void ReportUncertainPosition();
   Routine RotateSceneToCompass();
 

@@ -83,7 +83,7 @@ void MobileMainSceneManager::ListenToOptions() {
       this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
   options.OnLanguageChanged.AddListener(this, [](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
-    SingletonOf<Panels>().TranslatePlacemarkInformation();
+    SingletonOf<Panels>().UpdatePlacemarkHudLanguage();
   });
 }
 

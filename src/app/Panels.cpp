@@ -19,15 +19,14 @@ constexpr float NO_TRANSPARENCY = 1, NO_CROSS_SECTION = 0;  // neutral values of
 void Panels::OnCreated() {
   _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
-  _placemarkInformation =
-      &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
+  _placemarkHud = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
   AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
             SingletonOf<PlacemarksTransparencyController>().StorageData, NO_TRANSPARENCY);
   AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
             SingletonOf<CrossSectionController>().StorageData, NO_CROSS_SECTION);
   _sceneHud->Hide();
   _infoBubble->Hide();
-  _placemarkInformation->Hide();
+  _placemarkHud->Hide();
   HideSceneSlider();
 }
 
@@ -64,16 +63,16 @@ void Panels::ListenToPanels() {
 void Panels::ListenToOptions() {
   ApplicationOptionsManager& options = *Main().Options();
   options.OnMeasurementSystemChanged.AddListener(this, [this](MeasurementSystem system) {
-    InitPlacemarkInformation();
+    ApplyOptionsToPlacemarkHud();
     _infoBubble->SetMeasurementSystem(system);
     _sceneHud->SetMeasurementAccuracyBubble(system);
   });
   options.OnAccuracyGnssInfoEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _sceneHud->SetAccuracyVisible(isEnabled); });
-  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitPlacemarkInformation(); });
+  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { ApplyOptionsToPlacemarkHud(); });
   options.OnPlacemarkBubbleStateChanged.AddListener(this, [this](CalloutState state) {
     _infoBubble->SetPlacemarkBubbleState(state);
-    _placemarkInformation->UpdateCursoreState(state);
+    _placemarkHud->UpdateCursoreState(state);
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
       this, [this](bool isEnabled) { ChangeSliderState(_transparencySlider, isEnabled); });
@@ -81,15 +80,15 @@ void Panels::ListenToOptions() {
       this, [this](bool isEnabled) { ChangeSliderState(_crossSectionSlider, isEnabled); });
 }
 
-void Panels::InitPlacemarkInformation() {
+void Panels::ApplyOptionsToPlacemarkHud() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  _placemarkInformation->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
+  _placemarkHud->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
 }
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  TranslatePlacemarkInformation();
-  InitPlacemarkInformation();
+  UpdatePlacemarkHudLanguage();
+  ApplyOptionsToPlacemarkHud();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
@@ -130,12 +129,12 @@ void Panels::CollapseAccuracyBubbleToSimpeView() {
 
 void Panels::ShowPlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Show placemark information HUD.");
-  _placemarkInformation->Show();
+  _placemarkHud->Show();
 }
 
 void Panels::HidePlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Hide placemark information HUD.");
-  _placemarkInformation->Hide();
+  _placemarkHud->Hide();
 }
 
 void Panels::ShowSceneSlider() {

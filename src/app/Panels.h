@@ -32,7 +32,7 @@ class Panels : public MainScenePart {
   void HideScenePanels();
 
   void ApplyOptions();  // call it after each loading of the options
-  void TranslatePlacemarkInformation() { _placemarkInformation->UpdateTranslateCursorInfo(); }
+  void UpdatePlacemarkHudLanguage() { _placemarkHud->UpdateTranslateCursorInfo(); }
   // On the tools button, shows how many recordings are not uploaded yet. Call it only once.
   void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
@@ -46,7 +46,7 @@ class Panels : public MainScenePart {
   void ListenToPanels();
   void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
                  const std::shared_ptr<StoredFloatData>& appliedValue, float neutralValue);
-  void InitPlacemarkInformation();
+  void ApplyOptionsToPlacemarkHud();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();
   static void ChangeSliderState(const SceneSlider& slider, bool isActive);
@@ -54,7 +54,7 @@ class Panels : public MainScenePart {
   Ref<ICursorState> _cursor;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
-  Ref<PlacemarkInformationHUDController> _placemarkInformation;
+  Ref<PlacemarkInformationHUDController> _placemarkHud;
   SceneSlider _transparencySlider, _crossSectionSlider;
 };
 

@@ -46,7 +46,7 @@ void Pit::ReturnSceneModeToConfigured() {
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
   PitViewConfiguration& pitConfiguration = _pitViewTypeConfigurator->Configuration();
@@ -67,7 +67,7 @@ void Pit::DestroyPitView() {
   StopPitHeightCorrection();
   SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
   _pitViewTypeConfigurator->DestroyPitView();
-  _reliefToken = nullptr;
+  _reliefVisibilityToken = nullptr;
 }
 
 void Pit::CreatePitViewConfigurationMenu() {

@@ -30,7 +30,7 @@ class Pit : public MainScenePart {
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
-  std::shared_ptr<void> _reliefToken;            // keeps the relief visible while there is a pit
+  std::shared_ptr<void> _reliefVisibilityToken;  // keeps the relief visible while there is a pit
   std::optional<SceneMode> _sceneModeBeforePit;  // restored when the pit view closes; empty if it was not changed
 };
 

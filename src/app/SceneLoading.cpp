@@ -116,7 +116,7 @@ void SceneLoading::SetStartLocationToUser() {
 
 // Replaces the stored height of the user by the measured one if they differ clearly: the user may have calibrated in a
 // trench. Smaller differences are ignored, as the user may have set the height by hand.
-void SceneLoading::UpdateUserHeight() const {
+void SceneLoading::CorrectStoredUserHeight() const {
   constexpr float MIN_HEIGHT_DIFFERENCE = 0.25f;  // metres; trenches are deeper
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;
   const auto measuredPhoneHeight = SingletonOf<LocationCorrections>().MeasurePhoneHeight();
@@ -126,7 +126,7 @@ void SceneLoading::UpdateUserHeight() const {
 }
 
 void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double azimuth) {
-  UpdateUserHeight();
+  CorrectStoredUserHeight();
   const SceneObject& camera = Camera::Main()->Object();
   _startSceneLocation.GnssData.Location = userLocation;
   _startSceneLocation.GnssData.Azimuth = azimuth;

@@ -40,7 +40,7 @@ class SceneLoading : public MainScenePart {
   void ResumeLocationCorrections();
   Routine RequestSceneReload();
   void SetStartLocation(const GeoCoordinate& userLocation, double azimuth);
-  void UpdateUserHeight() const;
+  void CorrectStoredUserHeight() const;
   void UpdateElevationProvider();  // reloads the scene if ElevationProviderUpdated(), but only in the state Scene
 
   Ref<SceneManager> _sceneManager;

@@ -112,7 +112,7 @@ void SceneNotices::CreateWarningRules() {
 
 void SceneNotices::Update() {
   const bool isLocationServiceOff = IsLocationServiceOff();
-  _phoneWarning.Show(
+  _locationServiceWarning.Show(
       Warning{isLocationServiceOff && NeedsLocationService() ? "SystemMessages/location_is_off" : nullptr}.Text());
   if (Main().Allows(Activity::ViewingRemotePlace))  // the street view only warns about missing records
     return _sceneWarning.Show(MayLackRecords() ? Localise(MISSING_RECORDS_TEXT_KEY) : "");

@@ -45,7 +45,7 @@ class SceneNotices : public MainScenePart {
   std::vector<WarningRule> _warningRules;  // in each group, the most serious problem is first
   WarningGroup _shownWarningGroup = WarningGroup::UncertainScene;
   double _groupShownSince = 0;  // monotonic seconds
-  PersistentWarning _sceneWarning, _phoneWarning;
+  PersistentWarning _sceneWarning, _locationServiceWarning;
   bool _isLocationServiceOff = false;
   bool _needsCalibration = false;              // the scene may be misplaced, and "Adjust" cannot correct it
   bool _couldLocateByGnss = false;             // at the last update: MaySceneBeMisplaced() && CanLocateByGnss()

@@ -20,20 +20,21 @@ struct TestMicrophone : IMicrophone {
   bool IsPresent() const override { return HasMicrophone; }
   bool Start(int maximumSeconds, int samplesPerSecond) override {
     _recordingStartedAt = CurrentClock().MonotonicSeconds();
-    _maximumSeconds = maximumSeconds;
+    _maxRecordingSeconds = maximumSeconds;
     _samplesPerSecond = samplesPerSecond;
     return true;
   }
   bool IsRecording() const override { return _samplesPerSecond > 0; }
   std::vector<float> TakeSamples() override {
-    const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _recordingStartedAt, _maximumSeconds);
+    const double seconds =
+        std::min<double>(CurrentClock().MonotonicSeconds() - _recordingStartedAt, _maxRecordingSeconds);
     return std::vector<float>(static_cast<std::size_t>(std::lround(seconds * _samplesPerSecond)), 0.25f);
   }
   void Stop() override { _samplesPerSecond = 0; }
 
  private:
   double _recordingStartedAt = 0;
-  int _maximumSeconds = 0, _samplesPerSecond = 0;
+  int _maxRecordingSeconds = 0, _samplesPerSecond = 0;
 };
 
 }  // namespace plom

@@ -28,7 +28,7 @@ class CaptureRig : public ApplicationTest {
     Rig.reset();
     StopHttp();  // ends the requests of the old process
     Start(link, MAX_CLOCK_PAUSE_SECONDS);
-    Rig->AdvanceWithoutFrames(3600.0 * ++_startCount);  // the new clock must not repeat earlier times
+    Rig->AdvanceWithoutFrames(3600.0 * ++_applicationStartCount);  // the new clock must not repeat earlier times
     const auto areTemplatesLoaded = [] {
       return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north");
     };
@@ -96,7 +96,7 @@ class CaptureRig : public ApplicationTest {
 
  private:
   std::set<std::string> _shownToastTexts;  // since ClearShownToasts()
-  int _startCount = 0;
+  int _applicationStartCount = 0;
   // When WaitUntil() ends the delay of a response, in monotonic seconds. 0: no response is delayed.
   double _responseDelayEndsAt = 0;
 };

@@ -336,8 +336,8 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
 // shown a message.
 Routine ReportCreationController::WaitForFinishedVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
-  const Until ended{[&media] { return media.IsComplete() || media.HasVideoFailed; }};
-  co_yield ended;
+  const Until untilVideoEnds{[&media] { return media.IsComplete() || media.HasVideoFailed; }};
+  co_yield untilVideoEnds;
   if (media.HasVideoFailed) throw std::runtime_error("The video of the note could not be finished.");
 }
 

@@ -33,7 +33,7 @@ RoutineOf<std::shared_ptr<Image>> DownloadImage(RoutineOf<std::string> request) 
 }
 
 Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int facePixels,
-                     GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
+                     GeoCoordinate location, double azimuth, std::shared_ptr<void> loaderToken) {
   std::array<std::shared_ptr<Image>, CUBE_SIDES.size()> pictures;
   RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   bool isUserNotified = false;
@@ -43,7 +43,7 @@ Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, Materi
                                             CUBE_SIDES[i].Pitch, CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
     co_yield pictureTask.Run();
     if (pictureTask.IsFaulted() && !IsRequestRefused(pictureTask.Exception())) {
-      loadingSign = nullptr;
+      loaderToken = nullptr;
       if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
       co_yield retryPause.Wait();
       continue;
@@ -82,8 +82,8 @@ CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const I
 }
 
 Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
-                                                                   std::shared_ptr<void> loadingSign) const {
-  return LoadPanorama(_streetViewProvider, _panoramaMaterial, _textureSize, location, azimuth, std::move(loadingSign));
+                                                                   std::shared_ptr<void> loaderToken) const {
+  return LoadPanorama(_streetViewProvider, _panoramaMaterial, _textureSize, location, azimuth, std::move(loaderToken));
 }
 
 void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }

@@ -44,10 +44,10 @@ class CubemapStreetViewVisualizer {
   // view in the direction `azimuth`.
   // - If a request fails, the user gets one message, and the routine retries.
   // - If the server refuses a picture, the routine throws, and the material does not change.
-  // loadingSign is released after the first failure or at the end. The visualizer may be destroyed before the routine
+  // loaderToken is released after the first failure or at the end. The visualizer may be destroyed before the routine
   // has finished.
   Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
-                                        std::shared_ptr<void> loadingSign = nullptr) const;
+                                        std::shared_ptr<void> loaderToken = nullptr) const;
 
  private:
   std::shared_ptr<const IStreetViewProvider> _streetViewProvider;

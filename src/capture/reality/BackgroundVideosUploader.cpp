@@ -140,8 +140,8 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
   uploader->SetState(capture, UploadingState::InProgress);  // raises an event, whose listener saves IsBeingRegistered
-  const auto request = RegisterCapture(*capture, clients.second, ExtractFileUrl(returnedUrl));
-  const HttpResponsePtr response = co_await request;
+  const auto registrationRequest = RegisterCapture(*capture, clients.second, ExtractFileUrl(returnedUrl));
+  const HttpResponsePtr response = co_await registrationRequest;
   if (!IsSuccessStatus(response->Status))
     throw RequestFailure(
         ErrorReason(Format("The recording was not registered: {0} {1}", response->Status, response->Body)), response,

@@ -152,7 +152,7 @@ void RealityCaptureMenuController::UpdateHistoryButton() {
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
   const auto closeMenu = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
-  _isRecordingVideo || _isScanning ? HistoryPanel->ConfirmDeletion(closeMenu) : closeMenu();
+  _isRecordingVideo || _isScanning ? HistoryPanel->AskToDeleteRecording(closeMenu) : closeMenu();
 }
 
 // ---- states ----
@@ -318,17 +318,18 @@ void RealityCaptureMenuController::DiscardVideo() {
 // ---- the phone's positions ----
 
 void RealityCaptureMenuController::WriteCoordinates() {
-  std::vector<RecordedPose>& samples = _videoRegistration->Coordinates;
-  samples.push_back(TakePoseSample());
+  std::vector<RecordedPose>& poseSamples = _videoRegistration->Coordinates;
+  poseSamples.push_back(TakePoseSample());
   const double yawMinusHeading = CameraYawMinusHeading();
-  _captureLocator->LocateCapture([registration = _videoRegistration, sampleIndex = samples.size() - 1, yawMinusHeading,
+  _captureLocator->LocateCapture([registration = _videoRegistration, sampleIndex = poseSamples.size() - 1,
+                                  yawMinusHeading,
                                   history = _uploadHistory](const LocationEstimate& estimate, double heading) {
     RecordedPose& poseSample = registration->Coordinates[sampleIndex];
     poseSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
     if (!poseSample.Validated) SetPosition(poseSample, estimate);
     history->SaveRegistration(registration);
   });
-  SendTelemetry(samples.back());
+  SendTelemetry(poseSamples.back());
 }
 
 RealityCaptureMenuController::RecordedPose RealityCaptureMenuController::TakePoseSample() {

@@ -10,7 +10,7 @@ namespace plom {
 RealityCapturesUploadHistory::RealityCapturesUploadHistory(BackgroundVideosUploader& uploader,
                                                            std::shared_ptr<RealityCapturePersistentStorage> storage,
                                                            SessionPtr executionContext)
-    : _uploader(&uploader),
+    : _backgroundUploader(&uploader),
       _storage(std::move(storage)),
       _sessionProperties(std::move(executionContext)),
       _uploadStateSubscription(uploader.VideoUploadingStateChanged.Subscribe(
@@ -48,19 +48,19 @@ void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) 
 void RealityCapturesUploadHistory::StartVideoUploading(const CapturePtr& capture) {
   const CapturePtr listedCapture = Find(capture);
   if (listedCapture->UploadingState == UploadingState::Queued)
-    _uploader->RemoveFromQueue(listedCapture);
+    _backgroundUploader->RemoveFromQueue(listedCapture);
   else if (listedCapture->UploadingState != UploadingState::InProgress)
-    _uploader->AddToQueue(listedCapture);
+    _backgroundUploader->AddToQueue(listedCapture);
 }
 
 void RealityCapturesUploadHistory::CancelVideoUploading(const CapturePtr& capture) {
-  if (Find(capture)->UploadingState == UploadingState::InProgress) _uploader->CancelCurrentUploading();
+  if (Find(capture)->UploadingState == UploadingState::InProgress) _backgroundUploader->CancelCurrentUploading();
 }
 
 void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capture) {
   const CapturePtr listedCapture = Find(capture);
-  if (listedCapture->UploadingState == UploadingState::Queued) _uploader->RemoveFromQueue(listedCapture);
-  if (listedCapture->UploadingState == UploadingState::InProgress) _uploader->CancelCurrentUploading();
+  if (listedCapture->UploadingState == UploadingState::Queued) _backgroundUploader->RemoveFromQueue(listedCapture);
+  if (listedCapture->UploadingState == UploadingState::InProgress) _backgroundUploader->CancelCurrentUploading();
   DeleteFromPhone(listedCapture);
 }
 
@@ -92,12 +92,12 @@ void RealityCapturesUploadHistory::HandleUploadStateChange(const CapturePtr& cap
 void RealityCapturesUploadHistory::SaveListInNextFrame() {
   constexpr const char* SAVE_LIST_TIMER = "SaveRecordings";
   constexpr double RETRY_SECONDS = 5;
-  if (_uploader->IsTimerRunning(SAVE_LIST_TIMER)) return;
-  const auto saveList = [uploader = _uploader, storage = _storage, isUserNotified = false]() mutable {
+  if (_backgroundUploader->IsTimerRunning(SAVE_LIST_TIMER)) return;
+  const auto saveList = [uploader = _backgroundUploader, storage = _storage, isUserNotified = false]() mutable {
     if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVE_LIST_TIMER);
     if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
   };
-  _uploader->StartTimer(SAVE_LIST_TIMER, 0, RETRY_SECONDS, saveList);
+  _backgroundUploader->StartTimer(SAVE_LIST_TIMER, 0, RETRY_SECONDS, saveList);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
@@ -118,7 +118,7 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
     if (capture->MayBeOnServer && !capture->IsBeingRegistered)
       capture->UploadingState = UploadingState::Failed;  // may be on the server: only the user can send it again
     else
-      _uploader->AddToQueue(capture);
+      _backgroundUploader->AddToQueue(capture);
 }
 
 RealityCaptureEntryPoint::RealityCaptureEntryPoint(const SessionPtr& executionContext)

@@ -57,7 +57,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   void SaveListInNextFrame();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
-  const Ref<BackgroundVideosUploader> _uploader;
+  const Ref<BackgroundVideosUploader> _backgroundUploader;
   const std::shared_ptr<RealityCapturePersistentStorage> _storage;
   const SessionPtr _sessionProperties;
   std::vector<CapturePtr> _captures;

@@ -86,7 +86,8 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
       _uploadHistory->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
+void UploadHistoryMenuController::AskToDeleteRecording(std::function<void()> deleteRecording,
+                                                       CapturePtr listedCapture) {
   _captureToDelete = std::move(listedCapture);
   std::string questionText = FormatQuestion(LocalisedText("video_removing_dialog_header"));
   // The question names the recording, so that the user notices if the rows have moved just before the tap.
@@ -132,7 +133,7 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
       _uploadHistory->RemoveVideoFromHistory(recording);
       RemoveRow(recording);
     };
-    ConfirmDeletion(removeRecording, recording);
+    AskToDeleteRecording(removeRecording, recording);
   });
   _rows.emplace_back(capture, &row);
 }

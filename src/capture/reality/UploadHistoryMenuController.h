@@ -32,7 +32,7 @@ class UploadHistoryMenuController : public Component {
   void AddVideoToHistory(const CapturePtr& capture);
   void SendAllVideosRequested();  // skips recordings that may be on the server already
   // Asks the user, and calls deleteRecording after a "yes". The question closes if the row of listedCapture is removed.
-  void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
+  void AskToDeleteRecording(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 
  private:
   void CreateRow(const CapturePtr& capture);

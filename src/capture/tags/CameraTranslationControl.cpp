@@ -47,7 +47,7 @@ void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, 
 
 void CameraTranslationControl::SetObjectDistance(float metres) {
   _distanceFromCamera = metres;
-  DistanceValue->SetText(FormatMetres(_distanceFromCamera));
+  DistanceText->SetText(FormatMetres(_distanceFromCamera));
 }
 
 void CameraTranslationControl::OnEnabled() {
@@ -82,7 +82,7 @@ void CameraTranslationControl::FollowCamera() {
 void CameraTranslationControl::ShowObjectDepth() {
   const float heightAboveGround =
       _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
-  DepthValue->SetText(FormatMetres(std::abs(heightAboveGround)));
+  DepthText->SetText(FormatMetres(std::abs(heightAboveGround)));
   DepthLabel->SetText(Localise(heightAboveGround < 0 ? "PlacemarkInformation/depth_negative_value"
                                                      : "PlacemarkInformation/depth_positive_value"));
 }
@@ -115,9 +115,9 @@ CameraTranslationControl& AddPositionTranslationScreen(SceneObject& screen, std:
     RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
   };
   Ref<TextGraphic> distanceLabel;
-  addValueColumn("Distance", 0, distanceLabel, control.DistanceValue);
+  addValueColumn("Distance", 0, distanceLabel, control.DistanceText);
   distanceLabel->SetText(Localise("Tags/distance"));
-  addValueColumn("Depth", 1, control.DepthLabel, control.DepthValue);
+  addValueColumn("Depth", 1, control.DepthLabel, control.DepthText);
   control.NextButton = &AddActionButton(panel, "Next", std::move(nextCaption));
 
   ArrangePanel(panel);

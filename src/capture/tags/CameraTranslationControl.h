@@ -13,7 +13,7 @@ class CameraTranslationControl : public Component {
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres; limits for swipes
 
   // The widgets of this control. The screen that uses it handles the buttons.
-  Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
+  Ref<TextGraphic> DistanceText, DepthLabel, DepthText;
   Ref<PointerGesture> TouchArea;  // receives the swipes; set it before the first activation
   Ref<Button> NextButton, CloseButton;
   float SwipeSensitivity = 1;  // metres per centimetre on the screen

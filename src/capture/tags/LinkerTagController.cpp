@@ -35,10 +35,10 @@ void LinkerTagController::OnEveryFrame() {
   if (hitObject == _objectUnderCursor && isCursorOnObject == _wasCursorOnObject) return;
   _objectUnderCursor = hitObject;
   _wasCursorOnObject = isCursorOnObject;
-  const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
-  isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
-  HighlightedCursor->SetActive(isOnPlacemark);
-  SelectButton->SetInteractable(isOnPlacemark);
+  const bool isCursorOnPlacemark = DisplayedPlacemark() != nullptr;
+  isCursorOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
+  HighlightedCursor->SetActive(isCursorOnPlacemark);
+  SelectButton->SetInteractable(isCursorOnPlacemark);
 }
 
 void LinkerTagController::OnPlacemarkSelectButtonClick() {

@@ -11,7 +11,7 @@ class CroppedPicture : public Component {
 
  private:
   std::uint64_t _croppedTextureId = 0;  // Texture::UniqueId()
-  Vector2 _sizeWhenCropped{0};          // size of the scene object when the texture was cropped
+  Vector2 _areaSizeWhenCropped{0};      // size of the scene object when the texture was cropped
 };
 
 }  // namespace plom

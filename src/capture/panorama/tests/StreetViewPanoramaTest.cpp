@@ -48,12 +48,12 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   pictureProvider->PendingFailureCount = 2;
   pictureProvider->AllowedRequestCount = 8;
   const auto& notifications = RoutineHost->Object().Add<TestNotificationManager>();
-  auto loadingSign = std::make_shared<int>();
-  const std::weak_ptr<int> weakLoadingSign = loadingSign;
-  const Task<> loadingTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loadingSign)));
+  auto loaderToken = std::make_shared<int>();
+  const std::weak_ptr<int> weakLoaderToken = loaderToken;
+  const Task<> loadingTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loaderToken)));
   RunCoroutine(loadingTask, *RoutineHost);
   Wait(5);
-  EXPECT_TRUE(weakLoadingSign.expired());
+  EXPECT_TRUE(weakLoaderToken.expired());
   EXPECT_EQ(notifications.Texts, std::vector{Localise("StreetView/late")});
   EXPECT_FALSE(loadingTask.IsCompleted());
   Wait(30);

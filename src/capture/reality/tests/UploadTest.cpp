@@ -121,15 +121,16 @@ TEST_F(UploadTest, RetriesUploadInterruptedByLockedPhone) {
 // The returned URL lacks the part "?uri=" with the URL of the file. Without this part, the office could not find the
 // file, so the recording must not be registered.
 TEST_F(UploadTest, KeepsVideoIfServerReturnsNoFileUrl) {
-  httplib::Server server;
+  httplib::Server serverWithoutFileUrls;
   std::atomic<int> registrationCount = 0;
-  server.Post("/api/media/.*", [](const auto&, httplib::Response& response) {
+  serverWithoutFileUrls.Post("/api/media/.*", [](const auto&, httplib::Response& response) {
     response.set_content(R"("http://files/a.mp4")", "application/json");
   });
-  server.Post("/api/companies/.*", [&](const auto&, httplib::Response&) { ++registrationCount; });
-  const std::string serverUrl = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1"));
-  std::jthread serverThread([&] { server.listen_after_bind(); });
-  const std::shared_ptr<void> stopServerAtEnd(nullptr, [&](void*) { server.stop(); });
+  serverWithoutFileUrls.Post("/api/companies/.*", [&](const auto&, httplib::Response&) { ++registrationCount; });
+  const std::string serverUrl =
+      "http://127.0.0.1:" + std::to_string(serverWithoutFileUrls.bind_to_any_port("127.0.0.1"));
+  std::jthread serverThread([&] { serverWithoutFileUrls.listen_after_bind(); });
+  const std::shared_ptr<void> stopServerAtEnd(nullptr, [&](void*) { serverWithoutFileUrls.stop(); });
   AppSettings::Instance().ReplaceBackendServer(serverUrl);
   RestartApplication();
   const CapturePtr video = AddCapture("a.mp4");

@@ -58,9 +58,9 @@ class TagScreensTest : public DemoSceneTest {
     WaitForState(State::PositionTranslation);
   }
   bool WaitUntilClosed() {
-    const bool isClosed = Rig.RunUntil([&] { return !TagScreen; });
+    const bool isScreenClosed = Rig.RunUntil([&] { return !TagScreen; });
     Rig.RunFrames();
-    return isClosed;
+    return isScreenClosed;
   }
   void ClickAndWaitFor(const Ref<Button>& button, State next) {
     button->Click();

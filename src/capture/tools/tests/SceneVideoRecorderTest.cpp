@@ -22,14 +22,14 @@ TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
   Recorder->Start(SmallVideoFormat);
   Rig.Wait(1);
   EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // although the screen has drawn 30
-  std::filesystem::path file;
+  std::filesystem::path videoFile;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
-    file = path;
+    videoFile = path;
   });
   DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
-  EXPECT_EQ(ReadFile(file), "film");
+  EXPECT_EQ(ReadFile(videoFile), "film");
 }
 
 TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
@@ -54,10 +54,10 @@ TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
   Recorder->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Rig.RunFrames(2);
   EXPECT_FALSE(Recorder->IsRunning());
-  std::filesystem::path file;
-  Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
+  std::filesystem::path videoFile;
+  Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { videoFile = path; });
   Rig.RunFrames(2);
-  EXPECT_EQ(ReadFile(file), "film");
+  EXPECT_EQ(ReadFile(videoFile), "film");
   EXPECT_THROW(Recorder->Start(SmallVideoFormat), std::runtime_error);
 }
 
