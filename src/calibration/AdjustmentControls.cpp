@@ -16,9 +16,9 @@ void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& pointe
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {
-  const bool isVisible = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
-  FixElevationButton->SetActive(isVisible);
-  return isVisible ? value : 0;
+  const bool isDriftVisible = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
+  FixElevationButton->SetActive(isDriftVisible);
+  return isDriftVisible ? value : 0;
 }
 
 // Shows a drift in centimetres: moves the line on the scale, and makes the bar reach from the middle of the scale to

@@ -12,13 +12,13 @@
 namespace plom {
 
 void AccuracyPanelController::SetAccuracy(float degrees) {
-  const bool isVisible = std::isfinite(degrees) && degrees != 0;
+  const bool isAccuracyKnown = std::isfinite(degrees) && degrees != 0;
   // Rounds to one decimal place. Halves are rounded to the even digit.
-  Value->SetText(isVisible ? FormatNumberForUser(std::nearbyint(degrees * 10) / 10, 0, 1) + "º" : "");
+  Value->SetText(isAccuracyKnown ? FormatNumberForUser(std::nearbyint(degrees * 10) / 10, 0, 1) + "º" : "");
   Value->SetTint(GetAccuracyColor(degrees));
-  Title->SetText(isVisible ? Localise("Calibration/accuracy") : "");
+  Title->SetText(isAccuracyKnown ? Localise("Calibration/accuracy") : "");
   ShowBadges(degrees <= 1 && degrees != 0, degrees >= 1 && degrees <= 2, degrees > 2);
-  Object().Get<Graphic>()->SetEnabled(isVisible);
+  Object().Get<Graphic>()->SetEnabled(isAccuracyKnown);
 }
 
 void AccuracyPanelController::Reset() {

@@ -83,10 +83,10 @@ void CalibrationMenuController::StopWalkDirectionCalibration() {
 
 // Disables the gestures of the direction step, and resets the map's offset and rotation.
 void CalibrationMenuController::ResetDirectionCalibrationSettings() {
-  auto& directionStepTransformer = *MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>();
-  directionStepTransformer.SetEnabled(false);
-  directionStepTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
-  directionStepTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});
+  auto& directionStepMapTransformer = *MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>();
+  directionStepMapTransformer.SetEnabled(false);
+  directionStepMapTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
+  directionStepMapTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});
 }
 
 void CalibrationMenuController::UpdateCompass() const {

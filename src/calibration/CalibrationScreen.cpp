@@ -138,17 +138,17 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
                                                         true, 1);
   menu.Gnss2DMarker = &gnssMarker.Object();
 
-  auto& positionStepTransformer = maskedMap.Add<RectTransformer>();
-  SetTransformedObjects(positionStepTransformer, scalingObject, rotationObject, panObject);
-  positionStepTransformer.MinScale = 2;  // smaller maps are useless for a calibration
-  positionStepTransformer.MaxScale = 20;
-  positionStepTransformer.RotatesAboutCentre = true;
-  tileProvider.RectTransformer = &positionStepTransformer;
-  auto& directionStepTransformer = maskedMap.Add<WorldDirectionCalibrationMapTransformer>();
-  SetTransformedObjects(directionStepTransformer, scalingObject, rotationObject, mapWithMarker);
-  directionStepTransformer.MinScale = positionStepTransformer.MinScale;
-  directionStepTransformer.MaxScale = positionStepTransformer.MaxScale;
-  directionStepTransformer.SetEnabled(false);
+  auto& positionStepMapTransformer = maskedMap.Add<RectTransformer>();
+  SetTransformedObjects(positionStepMapTransformer, scalingObject, rotationObject, panObject);
+  positionStepMapTransformer.MinScale = 2;  // smaller maps are useless for a calibration
+  positionStepMapTransformer.MaxScale = 20;
+  positionStepMapTransformer.RotatesAboutCentre = true;
+  tileProvider.RectTransformer = &positionStepMapTransformer;
+  auto& directionStepMapTransformer = maskedMap.Add<WorldDirectionCalibrationMapTransformer>();
+  SetTransformedObjects(directionStepMapTransformer, scalingObject, rotationObject, mapWithMarker);
+  directionStepMapTransformer.MinScale = positionStepMapTransformer.MinScale;
+  directionStepMapTransformer.MaxScale = positionStepMapTransformer.MaxScale;
+  directionStepMapTransformer.SetEnabled(false);
   maskedMap.Add<CalibrationMapTransformController>().ScalingTransform = &scalingObject;
   AddUserMarker(mapWithMarker, scalingObject, menu, screenSize);
 

@@ -91,7 +91,7 @@ void MapMaskVisualAdapter::ForceStopAllActions() {
 }
 
 void MapMaskVisualAdapter::EndRotationPause() {
-  _rotationDelayRoutine.Stop();
+  _rotationPauseRoutine.Stop();
   _pauseMapRotation = false;
   if (!_isMapTurnedByUser) _rotationOffsetByUser.reset();
 }
@@ -144,13 +144,13 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
     _isUserTurningMap = MaskedMap->Get<TransformGesture>()->Pointers().size() == 1;  // with two fingers, the user zooms
     return;
   }
-  _rotationDelayRoutine.Stop();
+  _rotationPauseRoutine.Stop();
   if (now == GestureState::Possible || now == GestureState::Changed) {
     _pauseMapRotation = true;
     SwipeToRotateLabel->SetActive(false);
   } else {
     StoreMapRotation();
-    _rotationDelayRoutine = StartRoutine(ResumeRotationAfterPause());
+    _rotationPauseRoutine = StartRoutine(ResumeRotationAfterPause());
   }
 }
 

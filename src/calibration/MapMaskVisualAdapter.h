@@ -60,7 +60,7 @@ class MapMaskVisualAdapter : public Component {
   // Both offsets are the map's rotation minus the camera's heading, in degrees.
   std::optional<float> _rotationOffsetByUser;     // after the user's last touch
   std::optional<float> _rotationOffsetByCompass;  // after the last correction by the compass
-  RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
+  RoutineHandle _automaticRotationRoutine, _rotationPauseRoutine;
 };
 
 }  // namespace plom

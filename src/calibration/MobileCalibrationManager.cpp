@@ -50,7 +50,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   const ApplicationOptionsViewModel applicationOptions = services.ApplicationOptionsManager->GetOptions();
   _directionCalibration = applicationOptions.DirectionCalibration;
   _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = applicationOptions.GnssMode;
-  ReadMapProvider();
+  ApplyMapProviderOption();
   CalibrationMenuOptionsController->Initialize(services.ApplicationOptionsManager);
   CalibrationMenuOptionsController->MapProviderChangedEvent.AddListener(this, [this](MapProvider) { RebuildMap(); });
   Controller->Initialize({.GnssManager = _gnssManager.Get(),
@@ -140,7 +140,7 @@ void MobileCalibrationManager::BuildStateMachine() {
 }
 
 // Reads the map provider from the options. Ignores a custom provider if the company no longer has it.
-void MobileCalibrationManager::ReadMapProvider() {
+void MobileCalibrationManager::ApplyMapProviderOption() {
   const ApplicationOptionsViewModel applicationOptions = _services.ApplicationOptionsManager->GetOptions();
   const auto& offeredMapProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
   const bool isCustomProviderOffered =
@@ -195,7 +195,7 @@ Routine MobileCalibrationManager::MoveMapToBetterFixes() {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
     if (!std::exchange(isStartTelemetrySent, true)) SendStartTelemetry(PhonePosition(fix));
-    if (!_isMapTouched && IsMapShown()) MoveMapToFix(fix);
+    if (!_isMapTouched && IsMapShown()) MoveMapIfFixBetter(fix);
   }
 }
 
@@ -220,13 +220,14 @@ Routine MobileCalibrationManager::MoveMapWithUser() {
 // moves the map to the fix in two cases:
 // - The map's position is only a default location, or comes from an unreliable fix or estimate.
 // - The phone can be located by the fix, and is farther from the map's position than the possible errors.
-void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
+void MobileCalibrationManager::MoveMapIfFixBetter(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate phonePosition = PhonePosition(fix);
   const double distanceFromMapCentre =
       GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), phonePosition);
   const auto& phoneLocator = SingletonOf<PhoneLocator>();
-  const double maxReceiverDistance = phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_LINK_METRES : 0;
+  const double maxReceiverDistance =
+      phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_CONNECTION_METRES : 0;
   const bool isFixFarAway =
       CanLocatePhone(fix) &&
       distanceFromMapCentre > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
@@ -272,7 +273,7 @@ void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& posi
 }
 
 void MobileCalibrationManager::RebuildMap() {
-  ReadMapProvider();
+  ApplyMapProviderOption();
   const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
   RenderCalibrationMap(mapCentre, MapRotation());
   ShowApproximatePosition(mapCentre);
@@ -419,14 +420,14 @@ double MobileCalibrationManager::GetAzimut() const {
 }
 
 void MobileCalibrationManager::FinishCalibration() {
-  const CalibrationResult result = _calibrationResult;  // a copy: a listener may close the screen
+  const CalibrationResult calibrationResult = _calibrationResult;  // a copy: a listener may close the screen
   const GnssMode gnssMode = _gnssMode;
-  OnCalibrationFinished.Invoke(result);
+  OnCalibrationFinished.Invoke(calibrationResult);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
-                             {{"location", ToText(result.GnssData.Location)},
-                              {"azimuth", Format("{0:0.000}", result.GnssData.Azimuth)},
-                              {"userPosition", VectorText(result.UserPosition)},
-                              {"userRotation", VectorText(result.UserRotation)},
+                             {{"location", ToText(calibrationResult.GnssData.Location)},
+                              {"azimuth", Format("{0:0.000}", calibrationResult.GnssData.Azimuth)},
+                              {"userPosition", VectorText(calibrationResult.UserPosition)},
+                              {"userRotation", VectorText(calibrationResult.UserRotation)},
                               {"gnssModeValue", std::to_string(static_cast<int>(gnssMode))},
                               {"gnssMode", ToText(gnssMode)}});
 }

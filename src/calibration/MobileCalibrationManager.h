@@ -87,13 +87,13 @@ class MobileCalibrationManager : public Component {
   void BuildStateMachine();
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event, false); }
   Event GetCalibrationEvent() const;  // returns the event that starts the first step
-  void ReadMapProvider();
+  void ApplyMapProviderOption();
 
   void SendStartTelemetry(const GeoCoordinate& position);
   void ShowStartPosition(const GeoCoordinate& position, float azimuth);
   Routine MoveMapToBetterFixes();
   Routine MoveMapWithUser();
-  void MoveMapToFix(const GnssData& fix);
+  void MoveMapIfFixBetter(const GnssData& fix);
   void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;
   void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isUserPositionKnown);

@@ -100,9 +100,9 @@ double DetectionSeconds(const WalkDirectionState& state) {
 JsonMap<std::string> TelemetryOf(const WalkDirectionState& state) {
   std::vector<std::pair<int, std::pair<std::string, std::string>>> groupedEntries;
   VisitMembers<WalkDirectionState>([&](std::string_view name, auto member) {
-    const auto& value = state.*member;
-    groupedEntries.push_back(
-        {TelemetryGroup<std::decay_t<decltype(value)>>(), {std::string(name), TelemetryText(state, value)}});
+    const auto& memberValue = state.*member;
+    groupedEntries.push_back({TelemetryGroup<std::decay_t<decltype(memberValue)>>(),
+                              {std::string(name), TelemetryText(state, memberValue)}});
   });
   std::ranges::stable_sort(groupedEntries, {}, [](const auto& entry) { return entry.first; });
   JsonMap<std::string> texts;
@@ -117,19 +117,19 @@ std::string ToText(const WalkDirectionState& state) {
   writer.Name("type");
   writer.Value(std::string_view("State"));
   VisitMembers<WalkDirectionState>([&](std::string_view name, auto member) {
-    const auto& value = state.*member;
-    using T = std::decay_t<decltype(value)>;
+    const auto& memberValue = state.*member;
+    using T = std::decay_t<decltype(memberValue)>;
     if constexpr (std::is_same_v<T, std::optional<Vector2d>>)
-      if (!value) return;
+      if (!memberValue) return;
     writer.Name(name);
     if constexpr (IS_QUEUE<T>)
-      writer.Raw(QueueJson(state, value));
+      writer.Raw(QueueJson(state, memberValue));
     else if constexpr (std::is_same_v<T, GnssFixMode>)
-      writer.Value(std::string_view(ToText(value)));
+      writer.Value(std::string_view(ToText(memberValue)));
     else if constexpr (std::is_same_v<T, std::optional<GeoCoordinate>>)
-      WriteJson(writer, value.value_or(GeoCoordinate()));
+      WriteJson(writer, memberValue.value_or(GeoCoordinate()));
     else
-      WriteJson(writer, value);
+      WriteJson(writer, memberValue);
   });
   writer.EndObject();
   return json;
@@ -178,22 +178,22 @@ JsonMap<std::string> ShortSummaryOf(const WalkDirectionState& state) {
 }
 
 std::string DebugTextOf(const WalkDirectionState& s) {
-  std::string text =
+  std::string debugText =
       Format("IsValid: {0} \nInvalidReason: {1} \nAzimuth: {2} \n\n", s.IsValid, s.InvalidReason, s.Azimuth);
-  text += Format(
+  debugText += Format(
       "Bearing: {0} \nBearing error: {1} \nBearing distance rms: {2} \nBearing accuracy: {3} \nBearing quality: {4} \n",
       s.Bearing, s.BearingError, s.BearingDistanceRms, s.BearingAccuracy, s.BearingQuality);
-  text += Format("GeoPoints count: {0} \nGeoPoints count for processing: {1} \n\n", s.GeoPositions.size(),
-                 s.GetCountElementsForProcessing(s.GeoPositions.size()));
-  text += Format(
+  debugText += Format("GeoPoints count: {0} \nGeoPoints count for processing: {1} \n\n", s.GeoPositions.size(),
+                      s.GetCountElementsForProcessing(s.GeoPositions.size()));
+  debugText += Format(
       "Camera bearing: {0} \nCamera bearing error: {1} \nCamera bearing distance rms: {2} \nCamera bearing accuracy: "
       "{3} \nCamera bearing quality: {4} \n",
       s.CameraBearing, s.CameraBearingError, s.CameraBearingDistanceRms, s.CameraBearingAccuracy,
       s.CameraBearingQuality);
-  text += Format("LastCameraDirection: {0} \nCamera position count: {1} \n\n", s.LastCameraDirection,
-                 s.CameraPositions.size());
-  text += Format("Hertz: {0} \nOriginGeoPos: {1} \n", s.Hertz, s.OriginGeoPosition);
-  return text + "Last GeoPos: " + (s.GeoPositions.empty() ? "0" : ToText(s.GeoPositions.back())) +
+  debugText += Format("LastCameraDirection: {0} \nCamera position count: {1} \n\n", s.LastCameraDirection,
+                      s.CameraPositions.size());
+  debugText += Format("Hertz: {0} \nOriginGeoPos: {1} \n", s.Hertz, s.OriginGeoPosition);
+  return debugText + "Last GeoPos: " + (s.GeoPositions.empty() ? "0" : ToText(s.GeoPositions.back())) +
          " \nLast LocPos: " + (s.LocalPositions.empty() ? "0" : ToText(s.LocalPositions.back()));
 }
 

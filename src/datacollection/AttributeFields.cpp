@@ -102,7 +102,7 @@ void PredefinedDropDownButton::ShowInitialValue() {
 }
 
 void PredefinedDropDownButton::UpdateValue(const std::string& key) {
-  _selectedKey = key;
+  _selectedValueKey = key;
   if (const std::string* text = FindByKey(Model().AttributeInfo.Values, key)) Value->SetText(*text);
 }
 
@@ -110,7 +110,7 @@ void PredefinedDropDownButton::Select() {
   BeginEditing();
   ValueListWindow->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
   ValueListWindow->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
-  ValueListWindow->OpenDropDown(Model().AttributeInfo.Values, _selectedKey);
+  ValueListWindow->OpenDropDown(Model().AttributeInfo.Values, _selectedValueKey);
 }
 
 void PredefinedDropDownButton::Deselect() {
@@ -189,7 +189,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   warningFormat.Tint = DANGER_COLOUR;
   auto& invalidValueTitle = AddText(fieldObject, "InvalidValueTitle", "", warningFormat);
 
-  const bool wasActive = fieldObject.IsActiveSelf();
+  const bool wasFieldActive = fieldObject.IsActiveSelf();
   fieldObject.SetActive(false);  // so that OnCreated() is called only after the members below are set
   auto& field = fieldObject.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
@@ -211,7 +211,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
     field.Value = &valueText;
     field.OpenButton = &openButtonImage->Object().template Add<Button>();
   }
-  fieldObject.SetActive(wasActive);
+  fieldObject.SetActive(wasFieldActive);
   return field;
 }
 

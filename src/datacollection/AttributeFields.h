@@ -94,8 +94,8 @@ class PredefinedDropDownButton : public VisibleAttributeField {
   Ref<DropDownWindow> ValueListWindow;  // shared by all fields of a form
 
   plom::FieldType FieldKind() const override { return plom::FieldType::Dropdown; }
-  bool IsContentValid() const override { return IsTextAcceptable(_selectedKey); }
-  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value->Text(), _selectedKey); }
+  bool IsContentValid() const override { return IsTextAcceptable(_selectedValueKey); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value->Text(), _selectedValueKey); }
   void Select();
   void OnCreated() override;
 
@@ -105,7 +105,7 @@ class PredefinedDropDownButton : public VisibleAttributeField {
  private:
   void UpdateValue(const std::string& key);
   void Deselect();
-  std::string _selectedKey;
+  std::string _selectedValueKey;
 };
 
 class PredefinedDateTimeField : public VisibleAttributeField {

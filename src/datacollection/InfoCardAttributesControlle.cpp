@@ -46,7 +46,7 @@ const IAttributeField* InfoCardAttributesControlle::FindInvalidField() const {
   return nullptr;
 }
 
-std::string InfoCardAttributesControlle::FirstInvalidCaption() const {
+std::string InfoCardAttributesControlle::CaptionOfInvalidField() const {
   const IAttributeField* invalidField = FindInvalidField();
   return invalidField ? Replace(invalidField->GetAttributeData().Name, "_", " ") : "";
 }

@@ -22,7 +22,7 @@ class InfoCardAttributesControlle : public Component {
                               const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isExistingObject);
   bool IsValidateFieldsContent() const { return !FindInvalidField(); }
   // Returns the caption of the first field whose value is missing or invalid, or an empty text.
-  std::string FirstInvalidCaption() const;
+  std::string CaptionOfInvalidField() const;
   void ScrollToInvalidField() const;
   std::vector<AttributeFieldDto> GetAttributes() const;  // including hidden fields
   void Dispose();

@@ -53,7 +53,7 @@ PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const Ini
 }
 
 GeometryDtoPtr PointCreationController::CreateGeometry() const {
-  const auto point = std::make_shared<PointDto>(PointerPlacement->PointAtPointer());
+  const auto point = std::make_shared<PointDto>(PointerPlacement->CreatePointAtPointer());
   if (MustKeepRecordedHeight(_recordedHeight)) point->GeoCoordinate.AltOrNull = _recordedHeight;
   return point;
 }
@@ -144,7 +144,8 @@ void LineCreationController::CopyDepthFromVertex(int sourceIndex, Vertex& vertex
 //   of a trench, the vertex gets the pointer's height.
 LineCreationController::Vertex LineCreationController::CreateVertexAtPointer(int previousIndex, int nextIndex) const {
   const auto createVertex = [this] {
-    return Vertex{PointerPlacement->PointAtPointer(), _lineRenderer->Object().ToLocal(_placementPointer->Position())};
+    return Vertex{PointerPlacement->CreatePointAtPointer(),
+                  _lineRenderer->Object().ToLocal(_placementPointer->Position())};
   };
   if (!IsExistingObject || _editedLine.Vertices.empty()) {
     Vertex vertex = createVertex();

@@ -248,9 +248,9 @@ void PlacemarkCreationMenuController::ValidateFieldsContentHandler(bool isConten
 }
 
 void PlacemarkCreationMenuController::UpdateFormWarning() const {
-  const std::string invalidCaption = Attributes->FirstInvalidCaption();
-  if (!invalidCaption.empty())
-    return FormButton->ShowWarning(Format(Localise("Placement/please_enter"), invalidCaption));
+  const std::string invalidFieldCaption = Attributes->CaptionOfInvalidField();
+  if (!invalidFieldCaption.empty())
+    return FormButton->ShowWarning(Format(Localise("Placement/please_enter"), invalidFieldCaption));
   FormButton->ShowWarning(_hasUnreviewedValues ? Localise("Placement/as_last_time") : "");
 }
 
@@ -296,7 +296,7 @@ std::string PlacemarkCreationMenuController::CreateDistanceHint(const GeoCoordin
 
 void PlacemarkCreationMenuController::OnEveryFrame() {
   if (!_geometryController) return;
-  const NewPosition pointerPosition = PointerPlacementController->PointAtPointer().GeoCoordinate;
+  const NewPosition pointerPosition = PointerPlacementController->CreatePointAtPointer().GeoCoordinate;
   const GeoCoordinate pointerLocation(pointerPosition.Lat, pointerPosition.Long);
   Hints->ShowDistanceHint(CreateDistanceHint(pointerLocation));
   for (const auto& header : {Header, FormButton}) header->UpdateLocationInfo(pointerLocation);

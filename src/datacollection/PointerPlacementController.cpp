@@ -94,7 +94,7 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
         scene.GeoCoordinateToWorld(_placementStrategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
   } else {
     _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
-    location = {location.Latitude, location.Longitude, PointAtPointer().GeoCoordinate.AltOrNull};
+    location = {location.Latitude, location.Longitude, CreatePointAtPointer().GeoCoordinate.AltOrNull};
   }
   _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
   CommitPointerMove();

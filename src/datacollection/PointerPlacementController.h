@@ -32,7 +32,7 @@ class PointerPlacementController : public Component {
   void MoveHorizontally(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
   bool HasExplicitHeight() const { return _placementStrategy->HasExplicitHeight; }
-  PointDto PointAtPointer() const {
+  PointDto CreatePointAtPointer() const {
     return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord());
   }
 

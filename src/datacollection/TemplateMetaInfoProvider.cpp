@@ -27,10 +27,11 @@ PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
     : _arPlaneDetector(std::move(arPlaneDetector)),
       _phoneHeightOnPole(options.PhoneHeightOnPole()),
-      _antennaOffset(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
+      _antennaHeightAbovePhone(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
 
 float PoleHeightDetector::GetPoleHeight() const {
-  return (_phoneHeightOnPole ? *_phoneHeightOnPole : GetHeightInPoint(MainCamera().Position())) + _antennaOffset;
+  return (_phoneHeightOnPole ? *_phoneHeightOnPole : GetHeightInPoint(MainCamera().Position())) +
+         _antennaHeightAbovePhone;
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {

@@ -36,7 +36,7 @@ class PoleHeightDetector {
  private:
   const Ref<IArPlaneDetector> _arPlaneDetector;   // null: the phone detects no planes
   const std::optional<float> _phoneHeightOnPole;  // metres from the ground up to the phone; empty without a pole
-  const float _antennaOffset;                     // metres from the phone up to the antenna
+  const float _antennaHeightAbovePhone;           // metres from the phone up to the antenna
 };
 
 }  // namespace plom

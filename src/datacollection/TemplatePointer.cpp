@@ -90,10 +90,10 @@ float TemplatePointer::GetPointerHeight() const { return Position().y - Projecti
 void TemplatePointer::SetProjectionOnSurface(const Vector3& position) {
   Projection->SetPosition(position);
   const float pointerHeight = GetPointerHeight();
-  const bool isVisible = std::abs(pointerHeight) >= PROJECTION_VISIBILITY_THRESHOLD;
+  const bool isProjectionVisible = std::abs(pointerHeight) >= PROJECTION_VISIBILITY_THRESHOLD;
   for (SceneObject* projectionPart : {&*Projection, &*ProjectionLine, &ElevationText->Object()})
-    projectionPart->SetActive(isVisible);
-  if (!isVisible) return;
+    projectionPart->SetActive(isProjectionVisible);
+  if (!isProjectionVisible) return;
   const Vector3 lineCentre = (position + Position()) / 2.0f;
   ProjectionLine->SetPosition(lineCentre);
   ProjectionLine->SetLocalScale(

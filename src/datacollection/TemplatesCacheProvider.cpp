@@ -90,22 +90,22 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     co_yield Templates();
     co_return;
   }
-  const std::string key = CreateCacheKey(companySlug, teamSlug);
-  while (cache->LoadingKeys.contains(key)) co_yield NextFrame{};
-  if (isReload || !cache->LoadedTemplates.contains(key)) {
-    const Cache::LoadingMark loadingMark(cache, key);
+  const std::string cacheKey = CreateCacheKey(companySlug, teamSlug);
+  while (cache->LoadingKeys.contains(cacheKey)) co_yield NextFrame{};
+  if (isReload || !cache->LoadedTemplates.contains(cacheKey)) {
+    const Cache::LoadingMark loadingMark(cache, cacheKey);
     const auto loadingTask = AsTask(cache->ApiClient.GetTemplates(companySlug, teamSlug));
     co_yield loadingTask.Run();
     Templates loadedTemplates = loadingTask.Result();
     // Discards templates without a record, because no object can be created from them.
     std::erase_if(loadedTemplates, [](const TemplatePtr& loadedTemplate) { return !loadedTemplate->Template; });
-    for (const TemplatePtr& cachedTemplate : cache->LoadedTemplates[key])
+    for (const TemplatePtr& cachedTemplate : cache->LoadedTemplates[cacheKey])
       for (const TemplatePtr& loadedTemplate : loadedTemplates)
         if (cachedTemplate->HasValuesOfLastObject && AreEquals(*cachedTemplate, *loadedTemplate))
           CopyLastObjectValues(*cachedTemplate, *loadedTemplate);
-    cache->LoadedTemplates[key] = std::move(loadedTemplates);
+    cache->LoadedTemplates[cacheKey] = std::move(loadedTemplates);
   }
-  const Templates templates = cache->LoadedTemplates[key];
+  const Templates templates = cache->LoadedTemplates[cacheKey];
   co_yield templates;
 }
 

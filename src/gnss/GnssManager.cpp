@@ -47,15 +47,15 @@ GnssManager::GnssManager()
 
 void GnssManager::InitFsm() {
   using M = GnssManager;
-  const auto addStatesForProvider = [this](ProviderSlot slot, State getting, State selecting, State connecting,
-                                           State validating) {
-    _fsm.CreateState(getting).Parent(State::Connecting).Enter([slot](M& manager) {
+  const auto addStatesForProvider = [this](ProviderSlot slot, State gettingDevices, State selectingDevice,
+                                           State connectingToDevice, State validatingData) {
+    _fsm.CreateState(gettingDevices).Parent(State::Connecting).Enter([slot](M& manager) {
       manager.CreateProvider(slot);
       manager.RequestPairedDevices();
     });
-    _fsm.CreateState(selecting).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
-    _fsm.CreateState(connecting).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
-    _fsm.CreateState(validating)
+    _fsm.CreateState(selectingDevice).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
+    _fsm.CreateState(connectingToDevice).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
+    _fsm.CreateState(validatingData)
         .Parent(State::Connecting)
         .Enter(std::mem_fn(&M::StartValidationTimeout))
         .Exit(std::mem_fn(&M::StopValidationTimeout));
@@ -66,19 +66,19 @@ void GnssManager::InitFsm() {
     const State stateAfterFailure = isMainSlot ? State::GettingDevicesSpareProvider : State::Connecting;
     const std::function<void(M&)> actionAfterFailure =
         isMainSlot ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
-    _fsm.AddTransition(getting, Event::DevicesReceived, selecting);
-    _fsm.AddTransition(getting, Event::FailedToGetDevices, stateAfterFailure, actionAfterFailure);
-    _fsm.AddTransition(selecting, Event::DeviceSelected, connecting);
-    _fsm.AddTransition(selecting, Event::FailedToSelectDevice, stateAfterFailure, actionAfterFailure);
-    _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
-    _fsm.AddTransition(connecting, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
-    _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
+    _fsm.AddTransition(gettingDevices, Event::DevicesReceived, selectingDevice);
+    _fsm.AddTransition(gettingDevices, Event::FailedToGetDevices, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(selectingDevice, Event::DeviceSelected, connectingToDevice);
+    _fsm.AddTransition(selectingDevice, Event::FailedToSelectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(connectingToDevice, Event::DeviceConnected, validatingData);
+    _fsm.AddTransition(connectingToDevice, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(validatingData, Event::ValidDataReceived, {}, [](M& manager) {
       manager.EnterConnectedState();  // must come first: PublishValidFix() calls listeners, which may throw
       manager.PublishValidFix();
     });
-    _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
-    _fsm.AddTransition(validating, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
-    _fsm.AddTransition(validating, Event::Connected, State::Connected);
+    _fsm.AddTransition(validatingData, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
+    _fsm.AddTransition(validatingData, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(validatingData, Event::Connected, State::Connected);
   };
 
   _fsm.CreateState(State::Initialization);

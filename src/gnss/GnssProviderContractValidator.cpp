@@ -31,8 +31,8 @@ GnssData InvalidUnlessOnEarth(const GnssData& data) {
 }  // namespace
 
 GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGnssProvider> provider)
-    : _provider(std::move(provider)) {
-  ThrowIfEmpty(_provider, "provider");
+    : _validatedProvider(std::move(provider)) {
+  ThrowIfEmpty(_validatedProvider, "provider");
 }
 
 template <class Callback>
@@ -50,8 +50,9 @@ void GnssProviderContractValidator::GetGnssDevicesAsync(const std::string& devic
   const auto isRequestFinished = std::make_shared<bool>(false);
   CallAndWrapExceptions(
       "GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-        _provider->GetGnssDevicesAsync(deviceNamePattern, LimitToOneCall(isRequestFinished, std::move(successCallback)),
-                                       LimitToOneCall(isRequestFinished, std::move(errorCallback)));
+        _validatedProvider->GetGnssDevicesAsync(deviceNamePattern,
+                                                LimitToOneCall(isRequestFinished, std::move(successCallback)),
+                                                LimitToOneCall(isRequestFinished, std::move(errorCallback)));
       });
 }
 
@@ -65,16 +66,16 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
         [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
   CallAndWrapExceptions(
       "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-        _provider->StartListenDeviceAsync(deviceId, LimitToOneCall(isSuccessReported, std::move(successCallback)),
-                                          LimitToOneCall(isErrorReported, std::move(errorCallback)),
-                                          std::move(dataReceivedCallback));
+        _validatedProvider->StartListenDeviceAsync(
+            deviceId, LimitToOneCall(isSuccessReported, std::move(successCallback)),
+            LimitToOneCall(isErrorReported, std::move(errorCallback)), std::move(dataReceivedCallback));
       });
 }
 
 void GnssProviderContractValidator::StopListenDevice() {
   _callbackGate.Close();
   try {
-    _provider->StopListenDevice();
+    _validatedProvider->StopListenDevice();
   } catch (...) {
     std::throw_with_nested(std::runtime_error("StopListenDevice shouldn't throw any exceptions"));
   }

@@ -21,7 +21,7 @@ class GnssProviderContractValidator : public IGnssProvider {
   template <class Callback>
   Callback LimitToOneCall(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
 
-  const std::unique_ptr<IGnssProvider> _provider;
+  const std::unique_ptr<IGnssProvider> _validatedProvider;
   CallbackGate _callbackGate;
 };
 

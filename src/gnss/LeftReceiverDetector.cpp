@@ -26,13 +26,13 @@ bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
 
 // Sets the state to WithUser if the receiver has moved farther than its connection reaches. Then the user must have
 // come along, for example by car.
-void LeftReceiverDetector::UpdateByLinkRange(const GnssData& fix) {
+void LeftReceiverDetector::UpdateByConnectionRange(const GnssData& fix) {
   const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
-  if (GpsUtils::GetDistance(_linkRangeCentre, receiverPosition) > MAX_LINK_METRES + 2 * MaxFixError(fix)) {
+  if (GpsUtils::GetDistance(_connectionAreaCentre, receiverPosition) > MAX_CONNECTION_METRES + 2 * MaxFixError(fix)) {
     _state = State::WithUser;
     _referenceState = State::Unknown;
   }
-  if (_state == State::WithUser) _linkRangeCentre = receiverPosition;
+  if (_state == State::WithUser) _connectionAreaCentre = receiverPosition;
 }
 
 void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) {
@@ -56,7 +56,7 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
         stepMovement.MinDistanceApart() <
         std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
                  std::max(stepMovement.MetresMovedByPhone, stepMovement.MetresMovedByReceiver) / 2);
-    _drivenMetres = IsDriving(stepMovement.MetresMovedByReceiver, newSample)
+    _drivenMetres = IsReceiverDriving(stepMovement.MetresMovedByReceiver, newSample)
                         ? _drivenMetres + stepMovement.MetresMovedByReceiver
                         : 0;
     _stepStartSample = newSample;
@@ -90,7 +90,7 @@ void LeftReceiverDetector::RestartStepTime(const Sample& newSample) {
 
 // True if the receiver moves faster than a person can walk. After 5 m in a vehicle, also true for slow steps, because
 // the vehicle may brake.
-bool LeftReceiverDetector::IsDriving(double stepMetres, const Sample& newSample) const {
+bool LeftReceiverDetector::IsReceiverDriving(double stepMetres, const Sample& newSample) const {
   constexpr double MAX_WALKING_SPEED = 2.5;  // metres per second
   return _drivenMetres > MAX_CARRIED_METRES ||
          stepMetres > MAX_WALKING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt);
@@ -108,7 +108,7 @@ void LeftReceiverDetector::MarkAsWithUser(const Sample& newSample) {
 
 void LeftReceiverDetector::RestartAfterTrackingLoss(const Sample& newSample) {
   SetReferenceAndState(newSample, _state == State::WithUser ? State::Unknown : _state);
-  _linkRangeCentre = ToGeoCoordinate(newSample.Fix);
+  _connectionAreaCentre = ToGeoCoordinate(newSample.Fix);
 }
 
 }  // namespace plom

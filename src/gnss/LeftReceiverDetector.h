@@ -18,15 +18,15 @@ namespace plom {
 class LeftReceiverDetector {
  public:
   // In metres. The receiver is nearer than MAX_CARRIED_METRES while the user has it. Its connection to the phone
-  // reaches up to MAX_LINK_METRES.
-  static constexpr double MAX_CARRIED_METRES = 5, MAX_LINK_METRES = 100;
+  // reaches up to MAX_CONNECTION_METRES.
+  static constexpr double MAX_CARRIED_METRES = 5, MAX_CONNECTION_METRES = 100;
 
   struct Sample {
     GnssData Fix;
     PositionAndRotationValue PhonePose;  // when the fix was measured
   };
 
-  void UpdateByLinkRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
+  void UpdateByConnectionRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
   // trackedSince: the start of the current period of uninterrupted tracking, in monotonic seconds.
   void Update(const Sample& newSample, double trackedSince);
 
@@ -41,7 +41,7 @@ class LeftReceiverDetector {
   enum class State { WithUser, Unknown, Left };
 
   void RestartStepTime(const Sample& newSample);
-  bool IsDriving(double stepMetres, const Sample& newSample) const;
+  bool IsReceiverDriving(double stepMetres, const Sample& newSample) const;
   void SetReferenceAndState(const Sample& newSample, State state);
   void MarkAsWithUser(const Sample& newSample);
   void RestartAfterTrackingLoss(const Sample& newSample);
@@ -49,7 +49,7 @@ class LeftReceiverDetector {
   State _state = State::WithUser;
   // Centre of the area that the receiver's connection reaches: the receiver's last position with the user. After an
   // interruption of tracking, the receiver's first position.
-  GeoCoordinate _linkRangeCentre;
+  GeoCoordinate _connectionAreaCentre;
   Sample _referenceSample;                 // the movements of phone and receiver are measured from this sample
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
   Sample _stepStartSample;                 // start of the receiver's current step

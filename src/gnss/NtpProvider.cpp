@@ -45,7 +45,7 @@ UtcTime NtpProvider::ToSteadyTime(UtcTime date) const { return date - ClockChang
 
 void NtpProvider::OnFirstFrame() {
   _log->LogInfo("Start is called");
-  auto measurementTask = AsTask(MeasureClockOffset());
+  auto measurementTask = AsTask(MeasureClockOffsetRepeatedly());
   measurementTask.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted())
       _log->LogErrorFormat("Failed to calculate time shift, previous value {0} will be used, reason {1}",
@@ -70,7 +70,7 @@ void NtpProvider::OnPause(bool isPaused) {
   _nextQueryAt = 0;
 }
 
-Routine NtpProvider::MeasureClockOffset() {
+Routine NtpProvider::MeasureClockOffsetRepeatedly() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
     const Duration clockOffsetAtQuery = UtcMinusMonotonic();

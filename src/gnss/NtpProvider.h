@@ -37,7 +37,7 @@ class NtpProvider : public Component, public INtpProvider {
  private:
   using Milliseconds = std::chrono::milliseconds;
 
-  Routine MeasureClockOffset();
+  Routine MeasureClockOffsetRepeatedly();
   int HandleResponse(const Job<Duration>& query);  // returns the seconds until the next query
   void AcceptServerOffset(Duration offset);
   int GetDelaySeconds() const;

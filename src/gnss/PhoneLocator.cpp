@@ -180,7 +180,7 @@ void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
 void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
   constexpr double MAX_FIX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
-  _leftReceiverDetector.UpdateByLinkRange(fix);
+  _leftReceiverDetector.UpdateByConnectionRange(fix);
   const auto phonePose = PhonePoseAt(fix);
   if (phonePose && fix.MeasuredAt > std::max(PhonePathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_FIX_AGE))
     _leftReceiverDetector.Update({fix, *phonePose}, SingletonOf<TrackingWatch>().TrackedSince());

@@ -51,8 +51,8 @@ void UserPositionAndRotationBuffer::AdjustSampleTimes() {
   constexpr auto MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
   const UtcTime timeAtMonotonicZero = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
   const auto networkTimeChange = timeAtMonotonicZero - std::exchange(_timeAtMonotonicZero, timeAtMonotonicZero);
-  const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(networkTimeChange) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
+  const bool hasApplicationPaused = std::exchange(_host->HasApplicationPaused, false);
+  if (hasApplicationPaused && std::chrono::abs(networkTimeChange) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
   for (PoseSample& sample : _positionBuffer) sample.first += networkTimeChange;
 }
 

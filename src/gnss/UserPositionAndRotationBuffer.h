@@ -39,8 +39,8 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   void AdjustSampleTimes();
 
   struct SamplingHost : Component {  // runs the timer that takes the samples
-    void OnPause(bool) override { HasPaused = true; }
-    bool HasPaused = false;
+    void OnPause(bool) override { HasApplicationPaused = true; }
+    bool HasApplicationPaused = false;
   };
 
   const Ref<INtpProvider> _ntpProvider;

@@ -102,7 +102,7 @@ void DirectionCorrector::ResetGnssPath() {
 
 bool DirectionCorrector::IsAttemptDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const {
   const float interval = _lastCorrectionAttempt.HasRotatedScene ? successTiming : timing;
-  return CurrentClock().MonotonicSeconds() > _lastCorrectionAttempt.MonotonicSeconds + interval ||
+  return CurrentClock().MonotonicSeconds() > _lastCorrectionAttempt.AttemptedAt + interval ||
          (isDistanceThresholdEnabled && glm::distance(_camera->Position(), _lastCorrectionAttempt.CameraPosition) >
                                             DIRECTION_UPDATE_THRESHOLD_METERS);
 }

@@ -37,7 +37,7 @@ class DirectionCorrector {
  private:
   struct CorrectionAttempt {
     Vector3 CameraPosition{std::numeric_limits<float>::infinity()};
-    double MonotonicSeconds = -std::numeric_limits<double>::infinity();
+    double AttemptedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
     UtcTime Time{std::chrono::sys_days(std::chrono::year(1) / 1 / 1)};
     bool HasRotatedScene = false;
   };

@@ -11,8 +11,8 @@ namespace {
 
 class LiftHost : public Component {};
 
-constexpr std::ptrdiff_t SEARCH_DIRECTION_COUNT = 8, MAJORITY = 5;  // MAJORITY: how many directions must agree
-constexpr float LEVEL_TOLERANCE = 0.2f;                             // metres; the ground may be uneven
+constexpr std::ptrdiff_t SEARCH_DIRECTION_COUNT = 8, MAJORITY_COUNT = 5;  // a majority needs 5 of the 8 directions
+constexpr float LEVEL_TOLERANCE = 0.2f;                                   // metres; the ground may be uneven
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
 
@@ -24,11 +24,11 @@ float EstimateHeldHeight(float heightAboveFloor) {
 }
 
 std::optional<float> FindMajorityLevel(std::vector<float> levels) {
-  if (std::ssize(levels) < MAJORITY) return std::nullopt;
+  if (std::ssize(levels) < MAJORITY_COUNT) return std::nullopt;
   const auto median = levels.begin() + std::ssize(levels) / 2;
   std::ranges::nth_element(levels, median);
   const auto count = std::ranges::count_if(levels, [&](float level) { return IsSameLevel(level, *median); });
-  return count >= MAJORITY ? std::optional(*median) : std::nullopt;
+  return count >= MAJORITY_COUNT ? std::optional(*median) : std::nullopt;
 }
 
 // Returns the level of most surfaces around the user, or lastGroundLevel if there is no majority. These count as
@@ -36,7 +36,7 @@ std::optional<float> FindMajorityLevel(std::vector<float> levels) {
 // - directions in which no surface is found
 // - higher surfaces, because they are objects
 // - lower surfaces while the user stands at lastGroundLevel, because the user may be on a bridge
-float UpdateGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastGroundLevel) {
+float FindSurroundingGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastGroundLevel) {
   const bool isOnLastGround = IsSameLevel(floorLevel, lastGroundLevel);
   std::vector<float> levels(SEARCH_DIRECTION_COUNT, lastGroundLevel);
   std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
@@ -140,7 +140,7 @@ float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float fl
     groundLevel = *majorityLevel;
     _isMajorityLevelKnown = true;
   } else if (_lastGroundPosition) {
-    groundLevel = FollowGroundLevel(levelsAround, cameraPosition, floorLevel);
+    groundLevel = FindNextGroundLevel(levelsAround, cameraPosition, floorLevel);
   } else if (!_isTerrainReliable) {
     return LevelAboveTerrain(cameraPosition) - EstimateHeldHeight(LevelAboveTerrain(cameraPosition) - floorLevel);
   } else if (std::abs(floorLevel) > MAX_TERRAIN_ERROR) {
@@ -154,8 +154,8 @@ float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float fl
   return isUserOnGround ? floorLevel : groundLevel;
 }
 
-float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition,
-                                           float floorLevel) {
+float ArHeightCorrector::FindNextGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition,
+                                             float floorLevel) {
   constexpr float MAX_PHONE_LOWERING = 0.4f;         // metres; the user may hold the phone lower than before
   constexpr float MAX_DISTANCE_WITHOUT_GROUND = 10;  // metres
   const auto isLevelFoundAround = [&](float level) {
@@ -165,7 +165,8 @@ float ArHeightCorrector::FollowGroundLevel(const std::vector<float>& levelsAroun
   const bool hasUserClimbed = floorLevel > lastGroundLevel &&
                               LevelAboveTerrain(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
                               isLevelFoundAround(floorLevel);
-  const float groundLevel = hasUserClimbed ? floorLevel : UpdateGroundLevel(levelsAround, floorLevel, lastGroundLevel);
+  const float groundLevel =
+      hasUserClimbed ? floorLevel : FindSurroundingGroundLevel(levelsAround, floorLevel, lastGroundLevel);
   if (IsSameLevel(floorLevel, groundLevel) || isLevelFoundAround(groundLevel))
     _groundLossPosition.reset();
   else if (!_groundLossPosition)

@@ -74,7 +74,7 @@ class ArHeightCorrector {
   float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);
   // Returns the new level of the ground, based on _lastGroundPosition: the ground may rise or fall while the user
   // walks.
-  float FollowGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
+  float FindNextGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
   std::vector<float> FindLevelsAround(const Vector3& cameraPosition) const;  // leaves out directions without a surface
   void LiftScene(float verticalDrift, float phoneHeight);
 

@@ -103,7 +103,7 @@ TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
 TEST_F(CalibrationTest, MapFollowsFixesUntilUserMovesIt) {
   struct Case {
     const char* UserAction;
-    bool IsMapMoved, IsReliable;
+    bool IsMapMoved, IsPositionReliable;
     enum { None, Unreliable, Reliable } Scene = None;
   };
   const GeoCoordinate fixLocation(Site.Latitude + 0.0002, Site.Longitude);
@@ -136,7 +136,7 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilUserMovesIt) {
     Wait(1);
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsPositionReliable, test.IsReliable);
+    EXPECT_EQ(Result->IsPositionReliable, test.IsPositionReliable);
     DestroyNow(Screen);
   }
 }
@@ -147,7 +147,7 @@ TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
   struct Case {
     bool DragsBeforePhoneCall;
     int MetresFromMapCentre;
-    bool IsReliable;
+    bool IsPositionReliable;
   };
   for (const Case& test : std::vector<Case>{{false, 2, true}, {false, 9, false}, {true, 2, true}, {true, 9, false}}) {
     SCOPED_TRACE(Format("{0} {1}", test.DragsBeforePhoneCall, test.MetresFromMapCentre));
@@ -170,7 +170,7 @@ TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
     EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, mapCentre), 0.1);
-    EXPECT_EQ(Result->IsPositionReliable, test.IsReliable);
+    EXPECT_EQ(Result->IsPositionReliable, test.IsPositionReliable);
     DestroyNow(Screen);
   }
 }
@@ -375,7 +375,7 @@ TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
   struct Case {
     const char* Source;
     float MapRotation;
-    bool IsReliable;
+    bool IsHeadingReliable;
   };
   Location->UpdateOriginLocation(Site);
   Scene->RotateSceneRootAround(Vector3(0), UP, -70);
@@ -395,7 +395,7 @@ TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
     if (headingSource == "the user") Drag({200, 200}, {230, 200});
     Click(ToolPath("Done"));
     ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsHeadingReliable, test.IsReliable);
+    EXPECT_EQ(Result->IsHeadingReliable, test.IsHeadingReliable);
     DestroyNow(Screen);
   }
 }

@@ -299,7 +299,8 @@ TEST_F(DataCollectionTest, IgnoresFixFromBeforeTrackingLoss) {
       Wait(0.1);
     }
     OpenTemplate("Hydrant");
-    const NewPosition startPosition = Menu->ObjectForm->PointerPlacementController->PointAtPointer().GeoCoordinate;
+    const NewPosition startPosition =
+        Menu->ObjectForm->PointerPlacementController->CreatePointAtPointer().GeoCoordinate;
     EXPECT_NEAR(DistanceBetween({startPosition.Lat, startPosition.Long}, Site), isFixAfterTrackingLoss ? 5 : 0, 0.01);
     Destroy(Ref<SceneObject>(&Menu->Object()));
     Rig.RunFrames(2);

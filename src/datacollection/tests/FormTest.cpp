@@ -32,11 +32,11 @@ TEST(FieldTypeTest, ConvertsAndChecksNumbers) {
                {"double", "1.234,567.8", "1.234,567.8", false, false},
                {"single", "1e39", "1e39", false, false},
                {"string", "a, b", "a, b", true, true}};
-  for (const auto& [typeName, enteredText, storedText, isValid, isWithinRange] : cases) {
+  for (const auto& [typeName, enteredText, storedText, isTextValid, isWithinRange] : cases) {
     const auto fieldType = FieldTypeComparer::GetFieldValueType(typeName);
     const std::string storedValue = FieldTypeComparer::ToStoredFormat(enteredText, fieldType);
     EXPECT_EQ(storedValue, storedText);
-    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(storedValue, fieldType), isValid)
+    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(storedValue, fieldType), isTextValid)
         << typeName << " " << enteredText;
     EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(storedValue, "0", "10", fieldType), isWithinRange)
         << typeName << " " << enteredText;
@@ -146,15 +146,15 @@ TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
   AddAttribute("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, AttributeInfos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidCaption(), "The serial");
+  EXPECT_EQ(Form->CaptionOfInvalidField(), "The serial");
   EXPECT_EQ(FindInputField("size").Placeholder->Text(), "0 - 10");
   FindInputField("serial").SetText("A1");
   FindInputField("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidCaption(), "The size");
+  EXPECT_EQ(Form->CaptionOfInvalidField(), "The size");
   FindInputField("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FirstInvalidCaption(), "");
+  EXPECT_EQ(Form->CaptionOfInvalidField(), "");
 }
 
 // A recorded value may be invalid, or empty although it is required now. It is accepted until the user changes it.

@@ -67,14 +67,14 @@ JsonValue RequireMember(const JsonValue& object, std::string_view name) {
 
 std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   const JsonDocument document(text);
-  const JsonValue root = document.Root(), type = root.RequiredMember("MessageType");
-  if (type.Kind() == JsonKind::Number && type.AsDouble() == 1) {
+  const JsonValue root = document.Root(), messageType = root.RequiredMember("MessageType");
+  if (messageType.Kind() == JsonKind::Number && messageType.AsDouble() == 1) {
     auto antennaMessage = std::make_unique<AntennaPositionOffsetMessage>();
     antennaMessage->AntennaPositionOffset = root.As<SharedAntennaMessage>().AntennaPositionOffset;
     return antennaMessage;
   }
-  if (type.Kind() != JsonKind::Number || type.AsDouble() != 0)
-    throw std::invalid_argument("Unsupported type of message " + type.JsonText());
+  if (messageType.Kind() != JsonKind::Number || messageType.AsDouble() != 0)
+    throw std::invalid_argument("Unsupported type of message " + messageType.JsonText());
   const JsonValue fixJson = RequireMember(root, "GnssData"), metaInfoJson = RequireMember(fixJson, "MetaInfo");
   for (const char* name : {"Latitude", "Longitude"}) RequireMember(fixJson, name);
   for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(metaInfoJson, name);

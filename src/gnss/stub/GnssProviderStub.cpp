@@ -108,13 +108,14 @@ GnssData GnssProviderStub::CreateFix(const Place& place) const {
   constexpr double MIN_ACCURACY = 0.01, NEGLIGIBLE_ERROR = 0.00001;  // metres
   constexpr double DEGREES_PER_METRE = 0.00001;
   static std::mt19937 randomGenerator(std::random_device{}());
-  const auto randomError = [&](float maxError) {
+  const auto createRandomError = [&](float maxError) {
     return AddsRandomErrors && maxError > 0
                ? std::uniform_real_distribution<double>(-maxError, maxError)(randomGenerator)
                : 0.0;
   };
-  const double northError = randomError(MaxLatitudeErrorMetres), eastError = randomError(MaxLongitudeErrorMetres),
-               upError = randomError(MaxAltitudeErrorMetres);
+  const double northError = createRandomError(MaxLatitudeErrorMetres),
+               eastError = createRandomError(MaxLongitudeErrorMetres),
+               upError = createRandomError(MaxAltitudeErrorMetres);
   const auto toAccuracy = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
 
   GnssMetaInfo meta;

@@ -125,13 +125,14 @@ TEST_F(AccuracyTest, ToleratesDelayOfFixesWithoutTimestamp) {
   };
   ChooseMode(GnssMode::Internal);
   auto& ntpProvider = RoutineHost->Object().Add<TestNtpProvider>();
-  for (const auto& [speed, metresBehind, accuracy, hasDrifted] :
+  for (const auto& [speed, metresBehind, accuracy, hasSceneDrifted] :
        {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
         std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
     Locator->Init(&ntpProvider, std::make_shared<WalkTimeMachine>(speed), std::make_shared<AntennaOffsetDetector>());
     AccuracyManager->ResetAccuracy();
     ReportFixes(-metresBehind, accuracy, 12);
-    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), hasDrifted) << metresBehind << " m behind at " << speed << " m/s";
+    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), hasSceneDrifted)
+        << metresBehind << " m behind at " << speed << " m/s";
   }
 }
 

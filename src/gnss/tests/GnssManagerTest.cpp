@@ -219,8 +219,8 @@ TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
 // The user's receiver is the last one in the phone's list. It must be found, although the others do not work.
 TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.PairedDevices = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
-  Source.SwitchedOffIds = {"office", "colleague"};
-  Source.SilentIds = {"headset"};
+  Source.SwitchedOffDeviceIds = {"office", "colleague"};
+  Source.SilentDeviceIds = {"headset"};
   const auto chooseMode = [&](GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); };
   const auto connectedIdAfter = [&](double seconds) {
     RunWithFixes([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
@@ -231,7 +231,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   EXPECT_EQ(connectedIdAfter(15), "own");
 
   // The battery of the user's receiver is empty. The manager must not connect to a colleague's receiver nearby.
-  Source.SwitchedOffIds = {"own"};
+  Source.SwitchedOffDeviceIds = {"own"};
   Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);
   EXPECT_EQ(connectedIdAfter(60), "None");
@@ -240,7 +240,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.PairedDevices.pop_back();  // some plug-ins list only devices in range
   EXPECT_EQ(connectedIdAfter(60), "None");
   Source.PairedDevices.push_back({"own", ""});
-  Source.SwitchedOffIds = {};
+  Source.SwitchedOffDeviceIds = {};
   EXPECT_EQ(connectedIdAfter(15), "own");
 
   // If external mode is chosen again, the manager returns to the last receiver. If that is off, it tries the others.
@@ -251,7 +251,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   chooseMode(GnssMode::ExternalOnly);
   RunWithFixes([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; });
   EXPECT_EQ(connectedIdAfter(5), "own");
-  Source.SwitchedOffIds = {"own", "office"};
+  Source.SwitchedOffDeviceIds = {"own", "office"};
   chooseMode(GnssMode::ExternalWithPrecissionDetection);
   RunWithFixes([&] { return Manager->GetGnssMode() != GnssMode::ExternalOnly; });
   EXPECT_EQ(connectedIdAfter(25), "colleague");

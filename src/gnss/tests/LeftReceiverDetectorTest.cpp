@@ -22,7 +22,7 @@ class LeftReceiverDetectorTest : public ::testing::Test {
       const Geodetic fixLocation = GpsUtils::EnuToGeodetic({0, ReceiverPosition + fixError, 0}, 51, 1, 0);
       GnssData fix = CreateFix(fixLocation.Latitude, fixLocation.Longitude, FixAccuracy);
       fix.MeasuredAt = ClockSeconds += FIX_INTERVAL;
-      Detector.UpdateByLinkRange(fix);
+      Detector.UpdateByConnectionRange(fix);
       Detector.Update({fix, {.Position = {0, 0, PhonePosition}}}, TrackedSince);
     }
   }

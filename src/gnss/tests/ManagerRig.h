@@ -17,7 +17,7 @@ struct TestSource {
   ProviderStep FailsAt = ProviderStep::None;
   std::string DeviceName = "Rover 7";
   std::vector<GnssDeviceInfo> PairedDevices{{"1", "one"}, {"2", "two"}};
-  std::set<std::string> SwitchedOffIds, SilentIds;  // ids of devices that cannot connect, or that send nothing
+  std::set<std::string> SwitchedOffDeviceIds, SilentDeviceIds;  // these devices cannot connect, or send nothing
   int CreatedProviderCount = 0, AliveProviderCount = 0, StopCount = 0;
   GnssMode Mode{};
   GnssDataCallback Send;  // sends a fix through the last connected provider, even after its stop
@@ -41,10 +41,10 @@ class TestProvider : public IGnssProvider {
   void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback onSuccess, GnssErrorCallback onError,
                               GnssDataCallback onData) override {
     _source.ThrowIfFailsAt(ProviderStep::Connect);
-    if (_source.FailsAt == ProviderStep::ConnectCallback || _source.SwitchedOffIds.contains(id))
+    if (_source.FailsAt == ProviderStep::ConnectCallback || _source.SwitchedOffDeviceIds.contains(id))
       return onError(ErrorReason("no link"));
     onSuccess(_source.DeviceName, id);
-    _source.Send = _source.SilentIds.contains(id) ? nullptr : onData;
+    _source.Send = _source.SilentDeviceIds.contains(id) ? nullptr : onData;
     _source.ReportError = onError;
   }
   void StopListenDevice() override {

@@ -111,11 +111,11 @@ TEST_F(ProvidersTest, ReadsReceiverDataFromLocationExtras) {
   EXPECT_EQ(fix.MetaInfo.Gga.Quality, GnssFixQuality::Rtk);
   EXPECT_EQ(fix.MetaInfo.Gga.NumberOfSatellites, 9);
   EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
-  for (const auto& [ageSeconds, isValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
+  for (const auto& [ageSeconds, isFixValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
     locationManager->Location->AgeSeconds = ageSeconds;
     const GnssData oldFix = ResultOf(provider.GetGnssData());
-    EXPECT_EQ(oldFix.IsValid(), isValid) << ageSeconds;
-    if (isValid) {
+    EXPECT_EQ(oldFix.IsValid(), isFixValid) << ageSeconds;
+    if (isFixValid) {
       EXPECT_NEAR(SecondsBetween(oldFix.CreationTimeUtc, CurrentClock().UtcNow()), ageSeconds, 0.1);
     }
   }
@@ -263,7 +263,7 @@ TEST_F(DirectTest, IncompleteSolutionLeavesValuesEmpty) {
             {R"("mModeType":3)", -32, true, false},
             {R"("mModeType":1)", -32, false, true},
             {R"("mModeType":2)", -32, false, true}};
-  for (const auto& [jsonMembers, undulation, isValid, hasAltitude] : cases) {
+  for (const auto& [jsonMembers, undulation, isFixValid, hasAltitude] : cases) {
     const auto provider = CreateProvider(undulation);
     ConnectTo(*provider);
     Bridge->RunOnPluginThread([&, jsonMembers = jsonMembers](auto& proxy) {
@@ -273,7 +273,7 @@ TEST_F(DirectTest, IncompleteSolutionLeavesValuesEmpty) {
     });
     Rig.RunFrames();
     ASSERT_FALSE(Fixes.empty());
-    EXPECT_EQ(Fixes.back().IsValid(), isValid) << jsonMembers;
+    EXPECT_EQ(Fixes.back().IsValid(), isFixValid) << jsonMembers;
     EXPECT_EQ(Fixes.back().Altitude.has_value(), hasAltitude) << jsonMembers << undulation;
     EXPECT_EQ(Fixes.back().MetaInfo.HorizontalAccuracy, 9.4);
     EXPECT_FALSE(Fixes.back().MetaInfo.VerticalAccuracy);

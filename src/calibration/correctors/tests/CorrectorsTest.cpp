@@ -55,7 +55,7 @@ class CorrectorsTest : public WalkTest {
 
 TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
   const int loadingRadius = Scene->GetPlacemarksLoadingRadius();
-  for (const auto& [speed, positionError, isCorrected] :
+  for (const auto& [speed, positionError, isCorrectionExpected] :
        std::initializer_list<std::tuple<float, double, bool>>{{0, 0.03, false},
                                                               {0, 0.05, true},
                                                               {WALKING_SPEED, 0.05, false},
@@ -73,13 +73,13 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
     const GnssData fix = FixNorthOfUser(positionError);
     const Vector3 rootPosition = Scene->GetSceneRootPosition();
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
-    EXPECT_EQ(correctionCount, isCorrected);
+    EXPECT_EQ(correctionCount, isCorrectionExpected);
     if (positionError > loadingRadius) {
       ASSERT_TRUE(reloadLocation);
       EXPECT_LT(GeoCoordinate::Distance(*reloadLocation, ToGeoCoordinate(fix)), 1e-3);
     }
     EXPECT_EQ(measurementCount, !reloadLocation);  // not raised if the scene must be reloaded first
-    const bool isSceneMoved = isCorrected && !reloadLocation;
+    const bool isSceneMoved = isCorrectionExpected && !reloadLocation;
     EXPECT_EQ(Scene->GetSceneRootPosition() != rootPosition, isSceneMoved);
     if (isSceneMoved) {
       EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 1e-3);
@@ -132,7 +132,7 @@ TEST_F(CorrectorsTest, CorrectionModeDecidesWhenCorrectionIsDue) {
     PositionCorrectionMode Mode;
     float Speed;
     double Seconds;  // since the last correction
-    bool IsDue;
+    bool IsCorrectionDue;
   } cases[]{{Hybrid, WALKING_SPEED, 0.5, false},
             {Hybrid, WALKING_SPEED, 1.2, true},
             {Hybrid, 0, 0.2, true},
@@ -142,7 +142,7 @@ TEST_F(CorrectorsTest, CorrectionModeDecidesWhenCorrectionIsDue) {
             {Always, 5, 0.5, true},
             {Stay, WALKING_SPEED, 1.2, false},
             {Stay, 0, 1.2, true}};
-  for (const auto& [mode, speed, seconds, isDue] : cases) {
+  for (const auto& [mode, speed, seconds, isCorrectionDue] : cases) {
     SCOPED_TRACE(Format("{0}, {1} m/s, {2} s", mode, speed, seconds));
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0;
@@ -151,7 +151,7 @@ TEST_F(CorrectorsTest, CorrectionModeDecidesWhenCorrectionIsDue) {
     corrector.Correct(FixNorthOfUser(1), 1, true, Always);
     MoveCamera(seconds, speed);
     corrector.Correct(FixNorthOfUser(1), 1, true, mode);
-    EXPECT_EQ(correctionCount, isDue ? 2 : 1);
+    EXPECT_EQ(correctionCount, isCorrectionDue ? 2 : 1);
   }
 }
 
@@ -161,13 +161,14 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
     const char* CaseName;
     double Error, Accuracy;  // of the second fix, in metres
     float MetresMovedByUser;
-    bool IsAccuracyEstimated, IsCorrected;
+    bool IsAccuracyEstimated, IsCorrectionExpected;
   } cases[]{{"poor", 0.9, 0.3, 0, false, false},
             {"contradicts the scene", 1.3, 0.3, 0, false, true},
             {"accurate", 0.3, 0.1, 0, false, true},
             {"scene was moved by the user", 0, 0.3, 0.9f, false, true},
             {"accuracy is estimated", 0.9, 4, 0, true, true}};
-  for (const auto& [caseName, positionError, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrected] : cases) {
+  for (const auto& [caseName, positionError, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrectionExpected] :
+       cases) {
     SCOPED_TRACE(caseName);
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
     int correctionCount = 0;
@@ -185,7 +186,7 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
     correctByFix(
         metresMovedByUser > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : positionError,
         accuracy);
-    EXPECT_EQ(correctionCount, isCorrected);
+    EXPECT_EQ(correctionCount, isCorrectionExpected);
   }
 }
 
@@ -197,20 +198,20 @@ TEST_F(CorrectorsTest, FixAltitudeCorrectsHeightsAboveEllipsoid) {
   const struct {
     std::optional<double> Error;
     double Accuracy;
-    bool IsCorrected;
+    bool IsCorrectionExpected;
   } cases[]{{{}, 0.02, false},
             {0.03, 0.02, false},
             {0.05, 0.02, true},
             {-46, 0.02, true},
             {1.5, 0.5, false}};  // a poor fix after accurate ones
-  for (const auto& [heightError, accuracy, isCorrected] : cases) {
+  for (const auto& [heightError, accuracy, isCorrectionExpected] : cases) {
     MoveCamera(1.5, 0);
     const double heightBefore = cameraHeight();
     GnssData fix = FixNorthOfUser(0, heightError ? std::optional(heightBefore + *heightError) : std::nullopt);
     fix.MetaInfo.VerticalAccuracy = accuracy;
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
-    EXPECT_EQ(std::exchange(correctionCount, 0), isCorrected);
-    EXPECT_NEAR(cameraHeight(), isCorrected ? *fix.Altitude : heightBefore, 1e-4);
+    EXPECT_EQ(std::exchange(correctionCount, 0), isCorrectionExpected);
+    EXPECT_NEAR(cameraHeight(), isCorrectionExpected ? *fix.Altitude : heightBefore, 1e-4);
   }
 }
 

@@ -84,13 +84,13 @@ class MeasuredGroundTest : public WalkTest {
   // Walks to the waypoint, and measures the ground once a second.
   void WalkTo(const Waypoint& nextWaypoint) {
     constexpr float WALKING_SPEED = 0.8f;
-    const Waypoint start = LastWaypoint;
-    const float metres = std::hypot(nextWaypoint.East - start.East, nextWaypoint.North - start.North);
+    const Waypoint startWaypoint = LastWaypoint;
+    const float metres = std::hypot(nextWaypoint.East - startWaypoint.East, nextWaypoint.North - startWaypoint.North);
     const int measurementCount = std::max(1, static_cast<int>(std::ceil(metres / WALKING_SPEED)));
     for (int i = 1; i <= measurementCount; ++i) {
       const float pathShare = static_cast<float>(i) / static_cast<float>(measurementCount);
-      MeasureAt({std::lerp(start.East, nextWaypoint.East, pathShare),
-                 std::lerp(start.North, nextWaypoint.North, pathShare), nextWaypoint.Height});
+      MeasureAt({std::lerp(startWaypoint.East, nextWaypoint.East, pathShare),
+                 std::lerp(startWaypoint.North, nextWaypoint.North, pathShare), nextWaypoint.Height});
     }
   }
   void WalkTo(const std::vector<Waypoint>& path) {
