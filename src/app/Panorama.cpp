@@ -85,7 +85,7 @@ void Panorama::DestroyStreetView() {
     const GeoCoordinate userLocation = ActualUserLocation();
     const auto groundHeightAt = [](const GeoCoordinate& coordinate) {
       const Vector3 point = TheScene().GeoCoordinateToWorld(coordinate);
-      return point.y - TheScene().HeightAboveTrueGround(point);
+      return point.y - TheScene().HeightAboveTerrain(point);
     };
     // Corrects the scene's height if the user has walked up or down while the street view was open.
     TheScene().LiftSceneRoot(groundHeightAt(userLocation) - groundHeightAt(_sceneLocation));

@@ -136,7 +136,7 @@ double DataCollectionUtils::ToRecordedHeight(const NewPosition& placedPosition,
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   const Vector3 position = scene.GeoCoordinateToWorld({placedPosition.Lat, placedPosition.Long});
   const double groundHeight =
-      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTrueGround(position);
+      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTerrain(position);
   return ToRecordAltitude(templateRecord, placedPosition.AltOrNull.value_or(0), groundHeight);
 }
 

@@ -20,8 +20,7 @@ bool IsBelowStreet(float metresAboveGround) {
 float MeasuredHeightAboveGround(const NewPosition& vertex) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   const double altitude = vertex.AltOrNull.value_or(0);
-  return altitude == 0 ? 0
-                       : scene.HeightAboveTrueGround(scene.GeoCoordinateToWorld({vertex.Lat, vertex.Long, altitude}));
+  return altitude == 0 ? 0 : scene.HeightAboveTerrain(scene.GeoCoordinateToWorld({vertex.Lat, vertex.Long, altitude}));
 }
 
 }  // namespace
@@ -120,7 +119,7 @@ PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const Init
 }
 
 float LineCreationController::HeightAboveGround(const Vertex& vertex) const {
-  return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_lineRenderer->Object().ToWorld(vertex.Position));
+  return SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(_lineRenderer->Object().ToWorld(vertex.Position));
 }
 
 // Gives an unmeasured vertex of a new line the depth of the vertex at sourceIndex, if that vertex is below the street.

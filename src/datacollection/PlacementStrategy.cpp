@@ -17,7 +17,7 @@ float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
   const float heightAboveFloor =
       _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint({position.x, probeY, position.z}) : 0;
   if (heightAboveFloor != 0) return probeY - heightAboveFloor;
-  return position.y - (IsEllipsoidal() ? _sceneManager->HeightAboveTrueGround(position)
+  return position.y - (IsEllipsoidal() ? _sceneManager->HeightAboveTerrain(position)
                                        : _sceneManager->HeightAboveShownGround(position));
 }
 
@@ -36,8 +36,8 @@ Vector3 PlacementStrategy::PositionAfterMove(const Vector3& target) const {
                 horizontalTarget(target.x, pointerPosition.y, target.z);
   if (Type == PlacementStrategyType::LandscapePlane) return horizontalTarget;
   if (!IsEllipsoidal() || _isPointerOnGround) return {target.x, GetPointerHeight(target), target.z};
-  return horizontalTarget + UP * (_sceneManager->HeightAboveTrueGround(pointerPosition) -
-                                  _sceneManager->HeightAboveTrueGround(horizontalTarget));
+  return horizontalTarget + UP * (_sceneManager->HeightAboveTerrain(pointerPosition) -
+                                  _sceneManager->HeightAboveTerrain(horizontalTarget));
 }
 
 bool PlacementStrategy::SetHorizontalPosition(const Vector3& position) {
@@ -69,9 +69,8 @@ void PlacementStrategy::SetHeightAboveGround(float metres) {
   const Vector3 pointerPosition = _placementPointer->Position();
   const bool isPointerOnGround =
       Type == PlacementStrategyType::EllipsoidalFree && std::abs(metres) <= CONSTRAINT_HEIGHT;
-  const float groundHeight = isPointerOnGround
-                                 ? GetPointerHeight(pointerPosition)
-                                 : pointerPosition.y - _sceneManager->HeightAboveTrueGround(pointerPosition);
+  const float groundHeight = isPointerOnGround ? GetPointerHeight(pointerPosition)
+                                               : pointerPosition.y - _sceneManager->HeightAboveTerrain(pointerPosition);
   SetPointerPosition({pointerPosition.x, groundHeight + metres, pointerPosition.z});
 }
 

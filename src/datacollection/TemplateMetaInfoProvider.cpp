@@ -39,7 +39,7 @@ float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
   const float heightAbovePlane = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
   if (std::abs(heightAbovePlane) > MIN_DETECTED_HEIGHT) return heightAbovePlane;
   NotifyUser(NotificationType::Warning, "Placement/no_ground");
-  return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
+  return SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(point);
 }
 
 }  // namespace plom

@@ -102,7 +102,7 @@ bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevati
     const float heightAboveGround = point.y + RootHeightAboveGround();
     return heightAboveGround < 0 && !IsZeroAltitude(heightAboveGround);
   }
-  return Scene().HeightAboveTrueGround(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
+  return Scene().HeightAboveTerrain(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
 }
 
 PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container,

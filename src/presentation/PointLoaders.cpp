@@ -97,7 +97,7 @@ double OnGround3DObjectLoader::FindManholeEndHeight(const PlacemarkBaseDataViewM
   const double recordedHeight = ShownHeight(placemark, point);
   if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return recordedHeight;
   const double heightAboveGround =
-      Scene().HeightAboveTrueGround(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, recordedHeight}));
+      Scene().HeightAboveTerrain(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, recordedHeight}));
   return std::abs(heightAboveGround) < std::abs(recordedHeight) ? heightAboveGround : recordedHeight;
 }
 

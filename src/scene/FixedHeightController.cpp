@@ -13,7 +13,7 @@ void AbstractSceneHeightOffsetter::FixedSceneHeight() {
 }
 
 void RelatedUserHeightOffsetter::Reset() {
-  GetLocationManager().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
+  GetLocationManager().SetUserHeight(Scene().HeightAboveTerrain(MainCamera().Position()));
 }
 
 void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneHeight) {

@@ -175,7 +175,7 @@ float SceneReferenceFrame::HeightAboveShownGround(const Vector3& point) const {
   return point.y - _landscape->GetSurfacePoint(point).y;
 }
 
-float SceneReferenceFrame::HeightAboveTrueGround(const Vector3& point) const {
+float SceneReferenceFrame::HeightAboveTerrain(const Vector3& point) const {
   const auto reliefHeight = _landscape->FindReliefHeight(point);
   return point.y - (reliefHeight ? GroundHeightAtStart() + *reliefHeight : _landscape->FlatGroundHeight());
 }
@@ -209,8 +209,7 @@ float SceneReferenceFrame::ApplyClimbAndFindDrift(float metresBelowCamera) {
 
 float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {
   const Vector3 cameraPosition = MainCamera().Position();
-  return _landscape->FindReliefHeight(cameraPosition) ? HeightAboveTrueGround(cameraPosition) - expectedHeightMetres
-                                                      : 0;
+  return _landscape->FindReliefHeight(cameraPosition) ? HeightAboveTerrain(cameraPosition) - expectedHeightMetres : 0;
 }
 
 // ---- the ellipsoid ----

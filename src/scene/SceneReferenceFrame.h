@@ -27,7 +27,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
     return _landscape->FlatGroundHeight() - _landscapeRelatedRoot->Position().y;
   }
   float HeightAboveShownGround(const Vector3& point) const override;
-  float HeightAboveTrueGround(const Vector3& point) const override;
+  float HeightAboveTerrain(const Vector3& point) const override;
   Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const override;
   std::shared_ptr<void> KeepReliefShown() override;
 

@@ -68,7 +68,7 @@ class ArHeightCorrector {
  private:
   bool IsCorrectionDue(float phoneHeight) const;
   // Levels are metres above the terrain. The floor is the surface below the phone.
-  float LevelAboveTerrain(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
+  float LevelAboveTerrain(const Vector3& point) const { return _sceneManager->HeightAboveTerrain(point); }
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
   float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);

@@ -63,9 +63,9 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
 
 // Moves the camera horizontally by this vector, and keeps the camera's height above the ground.
 void PositionCorrector::MoveCameraAlongGround(const Vector3& shift) {
-  const float heightAboveGround = _sceneManager->HeightAboveTrueGround(_camera->Position());
+  const float heightAboveGround = _sceneManager->HeightAboveTerrain(_camera->Position());
   _trackingWatch->ShiftCamera({shift.x, 0, shift.z});
-  _trackingWatch->ShiftCamera(UP * (heightAboveGround - _sceneManager->HeightAboveTrueGround(_camera->Position())));
+  _trackingWatch->ShiftCamera(UP * (heightAboveGround - _sceneManager->HeightAboveTerrain(_camera->Position())));
 }
 
 }  // namespace plom

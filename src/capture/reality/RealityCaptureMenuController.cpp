@@ -400,7 +400,7 @@ void RealityCaptureMenuController::StoreScan(MeshData scan) {
   RecordedPose poseSample = TakePoseSample();
   // The scan's altitude is absolute if the sample has a validated fix. Otherwise it is the height above the ground.
   poseSample.Altitude = poseSample.Validated ? poseSample.Altitude + (pivot.y - MainCamera().Position().y)
-                                             : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
+                                             : SingletonOf<ISceneManager>().HeightAboveTerrain(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
       poseSample, _gnssMode, poseSample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
   const CompanyPtr company = ActiveCompany();

@@ -197,8 +197,7 @@ void BaseTagCreationBehaviour::AskToDiscard() {
 
 GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPosition) const {
   const GeoCoordinate location = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
-  return {location.Latitude, location.Longitude,
-          SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(tagPosition)};
+  return {location.Latitude, location.Longitude, SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(tagPosition)};
 }
 
 TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagFromForm() const {

@@ -81,7 +81,7 @@ void CameraTranslationControl::FollowCamera() {
 
 void CameraTranslationControl::ShowObjectDepth() {
   const float heightAboveGround =
-      _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
+      _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(_movedObject->Position()) : 0;
   DepthText->SetText(FormatMetres(std::abs(heightAboveGround)));
   DepthLabel->SetText(Localise(heightAboveGround < 0 ? "PlacemarkInformation/depth_negative_value"
                                                      : "PlacemarkInformation/depth_positive_value"));

@@ -419,7 +419,7 @@ TEST_F(DataCollectionTest, SavesChangesMadeBeforeLateResponse) {
   const Vector3 recordedPosition = Scene->GeoCoordinateToWorld({serverRecord->Latitude, serverRecord->Longitude});
   EXPECT_NEAR(recordedPosition.x, 5, 0.01);
   const double groundHeight =
-      Scene->GetEllipsoidalHeightOfThePoint(recordedPosition, 0) - Scene->HeightAboveTrueGround(recordedPosition);
+      Scene->GetEllipsoidalHeightOfThePoint(recordedPosition, 0) - Scene->HeightAboveTerrain(recordedPosition);
   EXPECT_NEAR(serverRecord->Altitude.value_or(0), 46.5 - groundHeight, 0.02);
   EXPECT_EQ(RequestCount("/placemarks?"), 1);
   EXPECT_TRUE(IsPlacemarkShown("water-new-1"));

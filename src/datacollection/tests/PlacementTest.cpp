@@ -107,7 +107,7 @@ class PlacementTest : public DemoSceneTest {
       const GeoCoordinate location = DataCollectionUtils::GetCoordinates({vertex.x, 0, vertex.y});
       const Vector3 worldPosition = Scene->GeoCoordinateToWorld(location);
       const double groundAltitude =
-          Scene->GetEllipsoidalHeightOfThePoint(worldPosition, 0) - Scene->HeightAboveTrueGround(worldPosition);
+          Scene->GetEllipsoidalHeightOfThePoint(worldPosition, 0) - Scene->HeightAboveTerrain(worldPosition);
       points.emplace_back(
           NewPosition{location.Latitude, location.Longitude, vertex.z + (hasAbsoluteHeights ? groundAltitude : 0)},
           std::nullopt);
@@ -156,7 +156,7 @@ class PlacementTest : public DemoSceneTest {
   static GeoCoordinate LocationOf(const PointDto& point) { return {point.GeoCoordinate.Lat, point.GeoCoordinate.Long}; }
   float HeightOf(const PointDto& point) const {  // metres above the ground
     const NewPosition& location = point.GeoCoordinate;
-    return Scene->HeightAboveTrueGround(Scene->GeoCoordinateToWorld({location.Lat, location.Long, location.AltOrNull}));
+    return Scene->HeightAboveTerrain(Scene->GeoCoordinateToWorld({location.Lat, location.Long, location.AltOrNull}));
   }
   GeoCoordinate UserLocation() const { return LocationManager->GetUserLocation().IgnoreAltitude(); }
 
@@ -332,7 +332,7 @@ TEST_F(PlacementTest, PlacesPointBelowPhoneWithoutPole) {
   accuracyManager.SetEnabled(false);
   UseReceiver({});
   SetFix(0, 0.3, 46);
-  const double phoneHeight = Scene->HeightAboveTrueGround(MainCamera().Position());
+  const double phoneHeight = Scene->HeightAboveTerrain(MainCamera().Position());
   LocationManager->SetUserHeight(-0.1f);  // a wrong height, as if the user had just left a trench
   for (const bool isPositionUncertain : {false, true}) {
     isPositionUncertain ? accuracyManager.MarkPositionUncertain() : accuracyManager.MarkSceneReliable();
@@ -390,7 +390,7 @@ TEST_F(PlacementTest, DraggedPointDropsIntoTrenchOnlyFromGround) {
     SetFix(0, 0, 48 + startHeight);
     const Vector3 groundPosition = Scene->GeoCoordinateToWorld({Site.Latitude, Site.Longitude, 46 + startHeight});
     auto& trenchFloor = RoutineHost->Object().Add<TrenchFloor>();
-    trenchFloor.FloorHeight = groundPosition.y - Scene->HeightAboveTrueGround(groundPosition) - TRENCH_DEPTH;
+    trenchFloor.FloorHeight = groundPosition.y - Scene->HeightAboveTerrain(groundPosition) - TRENCH_DEPTH;
     PlaneDetector = &trenchFloor;
     CameraObject->SetPosition({0, 0, -2});
     CameraObject->SetEuler({35, 0, 0});
@@ -429,7 +429,7 @@ TEST_F(PlacementTest, KeepsDepthOfMovedVertex) {
       const Vector3 groundPosition = Scene->GeoCoordinateToWorld(groundLocation);
       vertices.emplace_back(NewPosition{groundLocation.Latitude, groundLocation.Longitude,
                                         Scene->GetEllipsoidalHeightOfThePoint(groundPosition, 0) -
-                                            Scene->HeightAboveTrueGround(groundPosition) - depth},
+                                            Scene->HeightAboveTerrain(groundPosition) - depth},
                             std::nullopt);
     }
     PlacemarkInitializationViewModel objectModel;
@@ -1239,7 +1239,7 @@ TEST_F(PlacementTest, KeepsUnknownHeightUntilMeasured) {
     const Vector3 groundPosition = Scene->GeoCoordinateToWorld(location);
     return GeoCoordinate(location.Latitude, location.Longitude,
                          Scene->GetEllipsoidalHeightOfThePoint(groundPosition, 0) -
-                             Scene->HeightAboveTrueGround(groundPosition) + heightAboveGround);
+                             Scene->HeightAboveTerrain(groundPosition) + heightAboveGround);
   };
   for (const std::optional<double>& unknownHeight :
        {std::optional<double>(), std::optional(9999.0), std::optional(-999.0)}) {

@@ -5,7 +5,7 @@
 namespace plom {
 
 void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
-  const float cameraHeight = HeightAboveTrueGround(MainCamera().Position());
+  const float cameraHeight = HeightAboveTerrain(MainCamera().Position());
   move();
   if (const float verticalDrift = ApplyClimbAndFindDrift(cameraHeight); verticalDrift != 0)
     LiftSceneRoot(verticalDrift);

@@ -34,18 +34,17 @@ class ISceneReferenceFrame : public ISceneRootPose {
   virtual float HeightAboveShownGround(const Vector3& point) const = 0;
   // Returns the height above the true ground, even while it is drawn flat. Use this for heights that are stored, and
   // for objects with an absolute height.
-  virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
+  virtual float HeightAboveTerrain(const Vector3& point) const = 0;
   // Returns the point's height in metres above the ground:
   // - above the true ground if the object has an absolute height, which means that it is a child of the ellipsoidal
   //   root
   // - above the ground as it is drawn for all other objects
   float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
-    return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
-                                                           : HeightAboveShownGround(point);
+    return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTerrain(point) : HeightAboveShownGround(point);
   }
   // Returns how high the ellipsoid is above the true ground at the scene's origin, in metres. This changes when heights
   // are corrected, and with it the depth of all objects with an absolute height.
-  float EllipsoidAboveTerrain() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
+  float EllipsoidAboveTerrain() const { return HeightAboveTerrain(GetEllipsoidalRootContainer().Position()); }
   // Returns the world position of a coordinate. Its altitude is measured from the ellipsoid. Without an altitude, the
   // result is on the ground as it is drawn.
   virtual Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const = 0;

@@ -35,7 +35,7 @@ struct CachedSceneTest : SceneTest {
     const PlacemarkRefPtr gasMain = Find("Gas main");  // has a height above the ellipsoid
     ASSERT_TRUE(gasMain);
     EXPECT_TRUE(gasMain->IsUnderground());
-    EXPECT_NEAR(Scene->HeightAboveTrueGround(gasMain->Placemark().ToWorld(gasMain->Extent.Centre())), -0.8f,
+    EXPECT_NEAR(Scene->HeightAboveTerrain(gasMain->Placemark().ToWorld(gasMain->Extent.Centre())), -0.8f,
                 maxHeightError);
   }
 };

@@ -77,10 +77,10 @@ TEST_F(SlopeTest, FlatDrawingDoesNotChangeTrueHeight) {
   ASSERT_TRUE(Load());
   const Vector3 uphillPoint(30, 0, 0);
   EXPECT_NEAR(Scene->HeightAboveShownGround(uphillPoint), USER_HEIGHT, CENTIMETRE);
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(uphillPoint), USER_HEIGHT - 3, CENTIMETRE);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(uphillPoint), USER_HEIGHT - 3, CENTIMETRE);
   Scene->SetLandscapeMode(true);
   EXPECT_NEAR(Scene->HeightAboveShownGround(uphillPoint), USER_HEIGHT - 3, CENTIMETRE);
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(uphillPoint), USER_HEIGHT - 3, CENTIMETRE);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(uphillPoint), USER_HEIGHT - 3, CENTIMETRE);
 
   const GeoCoordinate uphillLocation = LocationManager->GetLocation(uphillPoint).IgnoreAltitude();
   EXPECT_LT(glm::distance(Scene->GeoCoordinateToWorld(uphillLocation), {30, 3 - USER_HEIGHT, 0}), CENTIMETRE);
@@ -117,7 +117,7 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
     EXPECT_FALSE(Load());
     WalkAndMeasureHeight(30);
     EXPECT_NEAR(PipeHeightAboveGround("Water main"), -1, CENTIMETRE);
-    EXPECT_NEAR(Scene->HeightAboveTrueGround(CameraObject->Position()), USER_HEIGHT, CENTIMETRE);
+    EXPECT_NEAR(Scene->HeightAboveTerrain(CameraObject->Position()), USER_HEIGHT, CENTIMETRE);
     Vector3 hit;
     EXPECT_TRUE(Scene->GetLandscape().RaycastToHighPoly({CameraObject->Position(), {0.6f, -0.8f, 0}}, 50, hit));
     EXPECT_NEAR(hit.y, CameraObject->Position().y - USER_HEIGHT, CENTIMETRE);

@@ -42,8 +42,8 @@ TEST_F(TagMarkerTest, TappingMarkerSelectsTag) {
 TEST_F(TagMarkerTest, TagHeightIsMeasuredFromGround) {
   const Vector3 position = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(position), Tag->GeoLocation.Altitude, 1e-3);
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(position - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(position), Tag->GeoLocation.Altitude, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(position - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
 }
 
 }  // namespace

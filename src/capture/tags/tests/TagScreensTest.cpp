@@ -171,7 +171,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
   ASSERT_TRUE(marker);
   EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);
-  EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTrueGround({0, 0, 3}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTerrain({0, 0, 3}), 0.05);
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
@@ -275,7 +275,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   TagScreen->PositionTranslationScreen->SetObjectDistance(3);
   Wait(0.7);
   const GeoCoordinate placedLocation = LocationManager->GetLocation({0, 0, 3}).IgnoreAltitude();
-  const float placedHeight = Scene->HeightAboveTrueGround({0, 0, 3});
+  const float placedHeight = Scene->HeightAboveTerrain({0, 0, 3});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   Scene->LiftSceneRoot(1);
   Scene->TranslateSceneRoot(Vector3(5, 0, 0), false);
