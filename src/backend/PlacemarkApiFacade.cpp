@@ -87,7 +87,7 @@ struct PlacemarkApiFacade::SharedState {
          cachedRecord->second.UpdatedAt > unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS);
     return isRecordValid ? cachedRecord->second.Placemark : nullptr;
   }
-  bool IsChangePending(const std::string& recordKey) const {
+  bool MayRecordStillChange(const std::string& recordKey) const {
     const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(recordKey);
     return unconfirmedChangeTime != UnconfirmedChangeTimes.end() &&
            CurrentClock().MonotonicSeconds() <= unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS;
@@ -195,7 +195,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::SharedState::GetRecord(
     co_yield loadTask.Run();
     placemark = loadTask.Result();
   }
-  if (!sharedState->IsChangePending(recordKey)) sharedState->CacheRecord(recordKey, placemark);
+  if (!sharedState->MayRecordStillChange(recordKey)) sharedState->CacheRecord(recordKey, placemark);
   co_yield placemark;
 }
 

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-GeometryPtr ParseGeometry(const GeometryDtoPtr& geometryDto) {
+GeometryPtr ToGeometryOrThrow(const GeometryDtoPtr& geometryDto) {
   if (const GeometryPtr geometry = ToGeometry(geometryDto)) return geometry;
   throw HttpError{400, "A placemark needs a geometry."};
 }
@@ -105,7 +105,7 @@ class DataCollectionService : public DemoService {
     placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedPlacemarkCount);
     placemark->ExternalId = placemark->Id;
     placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedPlacemarkCount);
-    SetGeometry(*placemark, ConvertToRecordAltitudes(ParseGeometry(request.Geometry), *creationTemplate.Template));
+    SetGeometry(*placemark, ConvertToRecordAltitudes(ToGeometryOrThrow(request.Geometry), *creationTemplate.Template));
     ApplyAttributeChanges(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
@@ -133,7 +133,7 @@ class DataCollectionService : public DemoService {
     return ReplaceRecord(apiCall, [&](auto& placemark) {
       const std::vector<PointGeometry> pointsBeforeMove = PointsOf(placemark.Geometry);
       const std::optional<double> altitudeBeforeMove = placemark.Altitude;
-      SetGeometry(placemark, ParseGeometry(request.NewGeometry));
+      SetGeometry(placemark, ToGeometryOrThrow(request.NewGeometry));
       const bool isFirstAltitudeUnchanged =
           !pointsBeforeMove.empty() &&
           pointsBeforeMove.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;

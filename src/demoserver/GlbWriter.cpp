@@ -63,7 +63,7 @@ std::string CompressBufferView(const std::string& bytes, std::size_t stride, std
 
 }  // namespace
 
-int GlbWriter::AddUncompressedBufferView(const std::string& bytes, const std::string& members) {
+int GlbWriter::AddRawBufferView(const std::string& bytes, const std::string& members) {
   _bufferViews.push_back(
       Format(R"({{"buffer":0,"byteOffset":{0},"byteLength":{1}{2}}})", _binaryData.size(), bytes.size(), members));
   _binaryData += bytes;
@@ -72,7 +72,7 @@ int GlbWriter::AddUncompressedBufferView(const std::string& bytes, const std::st
 }
 
 int GlbWriter::AddBufferView(const std::string& bytes, std::size_t stride, const char* mode) {
-  if (_compression != Compression::Views || bytes.empty()) return AddUncompressedBufferView(bytes, "");
+  if (_compression != Compression::Views || bytes.empty()) return AddRawBufferView(bytes, "");
   const std::string compressedBytes = CompressBufferView(bytes, stride, mode);
   _bufferViews.push_back(Format(
       R"({{"buffer":1,"byteOffset":{0},"byteLength":{1}{2},"extensions":{{"EXT_meshopt_compression":{{"buffer":0,)"
@@ -98,20 +98,20 @@ int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
   const bool canCompressAsTriangles = indices.size() % 3 == 0;
   return AddAccessor({5125, "SCALAR"},
                      canCompressAsTriangles ? AddBufferView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES")
-                                            : AddUncompressedBufferView(BytesOf(indices), ""),
+                                            : AddRawBufferView(BytesOf(indices), ""),
                      indices.size());
 }
 
 int GlbWriter::AddSparsePositions(int count, const std::vector<std::uint32_t>& indices,
                                   const std::vector<Vector3>& positions) {
-  return AddAccessor(AccessorTypeOf(Vector3()), NO_BUFFER_VIEW, static_cast<std::size_t>(count),
-                     Format(R"(,"sparse":{{"count":{0},"indices":{{"bufferView":{1},"componentType":5125}},)"
-                            R"("values":{{"bufferView":{2}}}}})",
-                            indices.size(), AddUncompressedBufferView(BytesOf(indices), ""),
-                            AddUncompressedBufferView(BytesOf(positions), "")));
+  return AddAccessor(
+      AccessorTypeOf(Vector3()), NO_BUFFER_VIEW, static_cast<std::size_t>(count),
+      Format(R"(,"sparse":{{"count":{0},"indices":{{"bufferView":{1},"componentType":5125}},)"
+             R"("values":{{"bufferView":{2}}}}})",
+             indices.size(), AddRawBufferView(BytesOf(indices), ""), AddRawBufferView(BytesOf(positions), "")));
 }
 
-int GlbWriter::AddPicture(const std::string& encoded) { return AddUncompressedBufferView(encoded, ""); }
+int GlbWriter::AddPicture(const std::string& encoded) { return AddRawBufferView(encoded, ""); }
 
 // Adds a list of positions with its smallest and largest coordinates, which the format requires.
 int GlbWriter::AddPositions(const std::vector<Vector3>& positions, bool isMeshCompressed) {
@@ -151,7 +151,7 @@ std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
   addQuantizedAttribute("COLOR_0", draco::GeometryAttribute::COLOR, colours);
   return Format(R"("attributes":{{{0}}},"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{1},)"
                 R"("attributes":{{{2}}}}}}})",
-                attributesJson, AddUncompressedBufferView(AddFacesAndCompress(mesh, shape.Indices()), ""),
+                attributesJson, AddRawBufferView(AddFacesAndCompress(mesh, shape.Indices()), ""),
                 compressedAttributesJson);
 }
 
@@ -177,7 +177,7 @@ std::string GlbWriter::AddMesh(const MeshData& shape) {
   if (isMeshCompressed)
     primitiveJson +=
         Format(R"(,"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{0},"attributes":{{{1}}}}}}})",
-               AddUncompressedBufferView(CompressMeshData(shape), ""), compressedAttributesJson);
+               AddRawBufferView(CompressMeshData(shape), ""), compressedAttributesJson);
   return primitiveJson;
 }
 

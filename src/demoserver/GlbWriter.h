@@ -48,7 +48,7 @@ class GlbWriter {
   std::string AddQuantizedMesh(const MeshData& shape);
   int AddPositions(const std::vector<Vector3>& positions, bool isMeshCompressed);
   int AddBufferView(const std::string& bytes, std::size_t stride, const char* mode);
-  int AddUncompressedBufferView(const std::string& bytes, const std::string& members);
+  int AddRawBufferView(const std::string& bytes, const std::string& members);
 
   const Compression _compression;
   std::string _binaryData;

@@ -368,12 +368,13 @@ ScriptCommand ExpectTruthCommand() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
             const std::vector<Misplacement> misplacements = MeasureMisplacements(*phone.Walk);
             if (misplacements.empty()) line.ThrowError("there is no object within 10 m of the user.");
-            const Misplacement& largestError = *std::ranges::max_element(misplacements, {}, &Misplacement::ErrorMetres);
-            if (largestError.ErrorMetres() > line.NumberArgument(0, "metres"))
-              line.ThrowError(largestError.Text() + ".");
+            const Misplacement& largestMisplacement =
+                *std::ranges::max_element(misplacements, {}, &Misplacement::ErrorMetres);
+            if (largestMisplacement.ErrorMetres() > line.NumberArgument(0, "metres"))
+              line.ThrowError(largestMisplacement.Text() + ".");
             WriteLog(LogKind::Info,
                      Format("{0} positions compared with the truth. The largest error: ", misplacements.size()) +
-                         largestError.Text());
+                         largestMisplacement.Text());
           }};
 }
 

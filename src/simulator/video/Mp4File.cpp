@@ -139,20 +139,21 @@ class Mp4File : public IMp4File {
     OpenEncoder(_soundTrack);
   }
 
-  void EncodeSoundBlock(std::size_t samplesPerBlock, std::size_t channelCount) {
+  void EncodeSoundBlock(std::size_t samplesPerChannel, std::size_t channelCount) {
     Owned<AVFrame> frame(av_frame_alloc());
     frame->format = AV_SAMPLE_FMT_FLTP;
-    frame->nb_samples = static_cast<int>(samplesPerBlock);
+    frame->nb_samples = static_cast<int>(samplesPerChannel);
     frame->sample_rate = _soundTrack.Codec->sample_rate;
     av_channel_layout_copy(&frame->ch_layout, &_soundTrack.Codec->ch_layout);
     ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "preparing sound");
     for (std::size_t c = 0; c < channelCount; ++c)
-      for (std::size_t i = 0; i < samplesPerBlock; ++i)
+      for (std::size_t i = 0; i < samplesPerChannel; ++i)
         reinterpret_cast<float*>(frame->data[c])[i] = _pendingSoundSamples[i * channelCount + c];
     _pendingSoundSamples.erase(
         _pendingSoundSamples.begin(),
-        _pendingSoundSamples.begin() + static_cast<std::ptrdiff_t>(samplesPerBlock * channelCount));
-    frame->pts = std::exchange(_soundSamplePosition, _soundSamplePosition + static_cast<std::int64_t>(samplesPerBlock));
+        _pendingSoundSamples.begin() + static_cast<std::ptrdiff_t>(samplesPerChannel * channelCount));
+    frame->pts =
+        std::exchange(_soundSamplePosition, _soundSamplePosition + static_cast<std::int64_t>(samplesPerChannel));
     Encode(_soundTrack, frame.get());
   }
 
