@@ -62,9 +62,9 @@ void PitViewMovementScreen::ChangePitDistance(const PointerEvent& pointer) {
 
 void PitViewMovementScreen::OnEveryFrame() {
   Vector3& pitPosition = _pit->Configuration.Position;
-  const bool isPitAtAimedPoint = _placementType == PitViewPlacementType::Cursor || !_pitDistance;
-  PlacePitButton->SetInteractable(!isPitAtAimedPoint || _aimedPointFinder->Position);
-  if (isPitAtAimedPoint) {
+  const bool followsAimedPoint = _placementType == PitViewPlacementType::Cursor || !_pitDistance;
+  PlacePitButton->SetInteractable(!followsAimedPoint || _aimedPointFinder->Position);
+  if (followsAimedPoint) {
     pitPosition = _aimedPointFinder->Position.value_or(PitViewTypeConfigurator::NO_PIT.Position);
     return;
   }

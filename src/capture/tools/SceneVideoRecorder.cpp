@@ -39,10 +39,10 @@ Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
 
 void SceneVideoRecorder::AddFrame() {
   const double recordedSeconds = CurrentClock().FrameStartedAt() - _startedAt;
-  const auto dueFrameCount = static_cast<std::int64_t>(recordedSeconds * _videoFormat.FramesPerSecond + 0.5) + 1;
+  const auto newDueFrameCount = static_cast<std::int64_t>(recordedSeconds * _videoFormat.FramesPerSecond + 0.5) + 1;
   // Skips this frame if the screen draws more frames than the video needs, or if the clock is paused.
-  if (dueFrameCount <= _dueFrameCount) return;
-  _dueFrameCount = dueFrameCount;
+  if (newDueFrameCount <= _dueFrameCount) return;
+  _dueFrameCount = newDueFrameCount;
   try {
     if (Camera* camera = Camera::Main()) {
       const auto originalTargetTexture = std::exchange(camera->TargetTexture, _frameTexture);

@@ -1113,7 +1113,7 @@ TEST_F(PlacementTest, PlacesObjectAtFixWithoutQuestion) {
   newObjectModel.ReadGnssData = Receiver->Fix;
   PlacemarkInitializationViewModel existingObjectModel = newObjectModel;
   existingObjectModel.IsExistingObject = true;
-  const auto isSubmittedAtFix = [&] {
+  const auto submitsAtFix = [&] {
     SubmittedForm = {};
     Placement->DoneButton->Click();
     return ShownQuestion().empty() && SubmittedForm.Geometry &&
@@ -1121,20 +1121,20 @@ TEST_F(PlacementTest, PlacesObjectAtFixWithoutQuestion) {
                CENTIMETRE;
   };
   StartPlacement(ObjectType::Point, newObjectModel);
-  EXPECT_TRUE(isSubmittedAtFix()) << "in an uncertain scene";
+  EXPECT_TRUE(submitsAtFix()) << "in an uncertain scene";
   SetTracking(false);
   StartPlacement(ObjectType::Point, newObjectModel);
-  EXPECT_TRUE(isSubmittedAtFix()) << "while tracking is lost";
+  EXPECT_TRUE(submitsAtFix()) << "while tracking is lost";
   for (const bool isTrackingLost : {true, false}) {
     SetTracking(!isTrackingLost);
     SetFix(3, 0, 48);
     StartPlacement(ObjectType::Point);
     Placement->GnssButton->Click();
     SetTracking(true);
-    EXPECT_TRUE(isSubmittedAtFix()) << "measured by the receiver";
+    EXPECT_TRUE(submitsAtFix()) << "measured by the receiver";
   }
   Placement->UndoRedo->CommandHistory.Undo();
-  EXPECT_FALSE(isSubmittedAtFix());
+  EXPECT_FALSE(submitsAtFix());
   EXPECT_EQ(ShownQuestion(), Localise("Placement/scene_in_doubt")) << "it is at the user again";
   SetTracking(false);
   StartPlacement(ObjectType::Point, existingObjectModel);

@@ -464,8 +464,8 @@ TEST_F(TagScreensTest, StartingMoveKeepsDistanceOfFarTag) {
 
   // A colleague moves the same tag. The user's own change is sent later, and must win.
   const TagsApiClient client(Server.Url(), SessionProperties());
-  const GeoCoordinate colleaguesLocation(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
-  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = colleaguesLocation, .Comment = "Leak"})).Wait();
+  const GeoCoordinate locationSetByColleague(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
+  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = locationSetByColleague, .Comment = "Leak"})).Wait();
   positionScreen.NextButton->Click();
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_editing_success_message"));
