@@ -398,14 +398,14 @@ bool MobileCalibrationManager::IsPositionConfirmedByFix() const {
 
 void MobileCalibrationManager::CalibrationFinished() {
   const SceneObject& camera = MainCamera();
-  const bool isHeadingKnown = _fsm.IsInState(State::WalkDirectionCalibration) ||
-                              Controller->MapMaskAdapter->IsMapTurnedByUser() ||
-                              FindHeadingSource() != HeadingSource::None;
+  const bool isHeadingReliable = _fsm.IsInState(State::WalkDirectionCalibration) ||
+                                 Controller->MapMaskAdapter->IsMapTurnedByUser() ||
+                                 FindHeadingSource() != HeadingSource::None;
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
                         .IsPositionReliable = _isUserPositionKnown || IsPositionConfirmedByFix(),
-                        .IsHeadingReliable = isHeadingKnown};
+                        .IsHeadingReliable = isHeadingReliable};
   TriggerEvent(Event::CalibrationFinished);
 }
 

@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr float EYE_HEIGHT = 1.65f, PATH_WIDTH = 0.35f, HINT_HEIGHT = 1.5f, HINT_SIZE = 0.9f;  // metres
-constexpr Colour ON_PATH_COLOUR{0.4f, 0.8f, 0.2f, 0.85f}, OFF_PATH_COLOUR{0.933f, 0.067f, 0.133f, 0.85f};
+constexpr Colour GOOD_DIRECTION_COLOUR{0.4f, 0.8f, 0.2f, 0.85f}, BAD_DIRECTION_COLOUR{0.933f, 0.067f, 0.133f, 0.85f};
 constexpr std::array TIMER_NAMES{"ValidDirection", "CheckDistance", "RotationArrow2D", "RotationHint"};
 
 }  // namespace
@@ -96,7 +96,8 @@ float WorldDirectionCalibrationVisualizatorController::GetAngleOffset() const {
 }
 
 Colour WorldDirectionCalibrationVisualizatorController::GetDirectionColor() const {
-  return Mix(ON_PATH_COLOUR, OFF_PATH_COLOUR, std::clamp(GetAngleOffset() / ERROR_CAMERA_ANGLE, 0.0f, 1.0f));
+  return Mix(GOOD_DIRECTION_COLOUR, BAD_DIRECTION_COLOUR,
+             std::clamp(GetAngleOffset() / ERROR_CAMERA_ANGLE, 0.0f, 1.0f));
 }
 
 float WorldDirectionCalibrationVisualizatorController::WalkedMetres() const {

@@ -96,7 +96,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetGnssPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
-  if (!_isFixPending || !StartCorrectionIfDue()) return;
+  if (!_isFixPending || !RestartIntervalIfOver()) return;
   _isFixPending = false;
   CorrectWithGnssData(fix, false);
 }
@@ -106,7 +106,7 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
 }
 
 // Returns true at most once a second. If the correction of positions is disabled, always returns true.
-bool LocationCorrectorsOrchestrator::StartCorrectionIfDue() {
+bool LocationCorrectorsOrchestrator::RestartIntervalIfOver() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;
   _lastCorrectionAt = now;

@@ -49,7 +49,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   // Uses the next fix even if it repeats the last position, as a receiver that does not move may do.
   void AcceptRepeatedPosition() { _acceptsRepeatedPosition = true; }
   bool HasExternalReceiver() const;
-  bool StartCorrectionIfDue();
+  bool RestartIntervalIfOver();
   // With isRealTime, calls only the correctors whose timing is 0, which run with each fix. Otherwise, calls the other
   // correctors, which run once a second.
   void CorrectWithGnssData(const GnssData& fix, bool isRealTime);

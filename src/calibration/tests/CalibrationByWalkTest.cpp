@@ -262,18 +262,18 @@ TEST(WalkDirectionState, ComputesRateOfNewPositions) {
 TEST_F(CalibrationTest, AccuracyPanelShowsValueAndBadge) {
   OpenCalibration();
   auto& panel = *Part("Walk/Screen/Accuracy").Get<AccuracyPanelController>();
-  const auto describePanel = [&](float value) {
+  const auto describePanelFor = [&](float value) {
     panel.SetAccuracy(value);
     std::string text = panel.Value->Text();
     for (const auto& badge : {panel.GoodAccuracyBadge, panel.AcceptableAccuracyBadge, panel.PoorAccuracyBadge})
       if (badge->IsActiveSelf()) text += " " + badge->Name();
     return text + " " + ToText(panel.Value->Tint()).substr(0, 7);
   };
-  EXPECT_EQ(describePanel(1), "1º Good Acceptable #00FF00");
-  EXPECT_EQ(describePanel(2), "2º Acceptable #FFEB04");
-  EXPECT_EQ(describePanel(2.5f), "2.5º Poor #FFEB04");
-  EXPECT_EQ(describePanel(5), "5º Poor #FF0000");
-  EXPECT_EQ(describePanel(0), " #00FF00");
+  EXPECT_EQ(describePanelFor(1), "1º Good Acceptable #00FF00");
+  EXPECT_EQ(describePanelFor(2), "2º Acceptable #FFEB04");
+  EXPECT_EQ(describePanelFor(2.5f), "2.5º Poor #FFEB04");
+  EXPECT_EQ(describePanelFor(5), "5º Poor #FF0000");
+  EXPECT_EQ(describePanelFor(0), " #00FF00");
 }
 
 }  // namespace

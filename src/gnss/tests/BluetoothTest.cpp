@@ -261,7 +261,7 @@ TEST_F(RfcommTest, RecoversFromCutAndJoinedSentences) {
 }
 
 // Older receivers add a checksum only to some types of sentences. The other types must be accepted without one.
-TEST_F(RfcommTest, RequiresChecksumOnlyForTypesThatHadOne) {
+TEST_F(RfcommTest, AcceptsTypesThatNeverHadChecksum) {
   StartListening();
   EXPECT_TRUE(SendAndGetFix({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
 }

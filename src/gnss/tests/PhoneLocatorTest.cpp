@@ -165,10 +165,10 @@ TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
     EXPECT_NEAR(phoneOffset.North, -1, 0.01) << northHeading;
     SceneRoot->Object().SetEuler({0, northHeading, 0});
     const GeoCoordinate antennaLocation = phoneLocator.LocateAntenna(fix, 90);
-    const Enu antennaOffset =
+    const Enu antennaMovement =
         GpsUtils::GeodeticToEnu(antennaLocation.Latitude, antennaLocation.Longitude, 0, fix.Latitude, fix.Longitude, 0);
-    EXPECT_NEAR(antennaOffset.East, 4, 0.01) << northHeading;
-    EXPECT_NEAR(antennaOffset.North, -1, 0.01) << northHeading;
+    EXPECT_NEAR(antennaMovement.East, 4, 0.01) << northHeading;
+    EXPECT_NEAR(antennaMovement.North, -1, 0.01) << northHeading;
   }
   fix.MetaInfo.Gga.FixTime.reset();  // without a timestamp, the current heading is used
   const GeoCoordinate phoneLocation = phoneLocator.LocatePhone(fix, 90);

@@ -160,14 +160,14 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
   const struct {
     const char* CaseName;
     double Error, Accuracy;  // of the second fix, in metres
-    float MetresMovedByUser;
+    float SceneMovementMetres;
     bool IsAccuracyEstimated, IsCorrectionExpected;
   } cases[]{{"poor", 0.9, 0.3, 0, false, false},
             {"contradicts the scene", 1.3, 0.3, 0, false, true},
             {"accurate", 0.3, 0.1, 0, false, true},
             {"scene was moved by the user", 0, 0.3, 0.9f, false, true},
             {"accuracy is estimated", 0.9, 4, 0, true, true}};
-  for (const auto& [caseName, positionError, accuracy, metresMovedByUser, isAccuracyEstimated, isCorrectionExpected] :
+  for (const auto& [caseName, positionError, accuracy, sceneMovementMetres, isAccuracyEstimated, isCorrectionExpected] :
        cases) {
     SCOPED_TRACE(caseName);
     PositionCorrector corrector(PoseHistory, &*Location, &*Scene, &*Time);
@@ -181,10 +181,10 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
     };
     correctByFix(1, isAccuracyEstimated ? 3.5 : 0.02);
     const GeoCoordinate userLocation = Location->GetUserLocation();
-    Scene->TranslateSceneRoot(RIGHT * metresMovedByUser, true);
+    Scene->TranslateSceneRoot(RIGHT * sceneMovementMetres, true);
     const auto correctionSubscription = corrector.PositionCorrected.Subscribe([&] { ++correctionCount; });
     correctByFix(
-        metresMovedByUser > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : positionError,
+        sceneMovementMetres > 0 ? GeoCoordinate::Distance(userLocation, Location->GetUserLocation()) : positionError,
         accuracy);
     EXPECT_EQ(correctionCount, isCorrectionExpected);
   }

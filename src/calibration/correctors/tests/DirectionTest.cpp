@@ -93,20 +93,20 @@ TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
 TEST_F(DirectionCorrectorTest, RestartsPathWhenAntennaIsMoved) {
   BeginWalk("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
   DirectionCorrector corrector(&*Time, PoseHistory, &*Scene, Antenna);
-  double fixOffsetSouth = 0;
+  double southOffsetDegrees = 0;
   const auto correctForSeconds = [&](double seconds) {
     for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
       Rig.RunFrames();
       GnssData fix = Gnss->ReadGnss();
       if (!fix.IsValid()) continue;
-      fix.Latitude -= fixOffsetSouth;
+      fix.Latitude -= southOffsetDegrees;
       corrector.Update(fix);
       corrector.Correct(fix, 0, 0, true, DirectionCorrectionMode::Always, DirectionCorrectionSeverity::Strict);
     }
   };
   correctForSeconds(1.5);
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.5f, 0, 0});
-  fixOffsetSouth = 0.5 / 111200;  // 0.5 m: the fixes move with the antenna
+  southOffsetDegrees = 0.5 / 111200;  // 0.5 m: the fixes move with the antenna
   Rig.Wait(4);
   correctForSeconds(1);
   EXPECT_NEAR(HeadingError(), 0, 1);
