@@ -350,7 +350,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
 // Requests the placemarks of a tile. Draws partial responses at once if one of the layers has not been drawn yet.
 RoutineOf<TileSearchResult> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Layers layers) {
   const auto& layerRequestTimes = _tiles.at(tileId).LayerRequestTimes;
-  const bool areLayersReloaded =
+  const bool isReload =
       std::ranges::all_of(layers, [&](const Guid& layer) { return layerRequestTimes.contains(layer); });
   const CompaniesApiClient companiesClient(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const auto sendRequest = [companiesClient,
@@ -363,10 +363,10 @@ RoutineOf<TileSearchResult> MapPlacemarkProvider::SearchPlacemarks(TileId tileId
         StartRoutine(DrawPlacemarks(tileId, partialResponse->PlacemarkBaseDataList, true)));
   };
   return Searches.Find(
-      tileId, areLayersReloaded ? BoxSearch(sendRequest) : BoxSearch(sendRequest, drawPartialResponse),
+      tileId, isReload ? BoxSearch(sendRequest) : BoxSearch(sendRequest, drawPartialResponse),
       CreateTileSearchRequest(tileId, {ObjectType::Point, ObjectType::Line, ObjectType::Area, ObjectType::Unknown},
                               std::move(layers)),
-      areLayersReloaded);
+      isReload);
 }
 
 // Draws a few placemarks per frame, and more for large tiles, so that no tile takes more than MAX_DRAWING_FRAMES.

@@ -40,9 +40,10 @@ Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float
   if (points.size() > 1) vertices.reserve(6 * (points.size() - 1));
   for (std::size_t i = 0; i + 1 < points.size(); ++i) {
     const Vector3 segment = points[i + 1] - points[i];
-    const auto [startRight, startLeft] = PointsToLineVertices(segment, points[i], width, rotateAxis);
-    const auto [endRight, endLeft] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
-    vertices.insert(vertices.end(), {startRight, startLeft, endRight, endRight, startLeft, endLeft});
+    const auto [firstStartCorner, secondStartCorner] = PointsToLineVertices(segment, points[i], width, rotateAxis);
+    const auto [firstEndCorner, secondEndCorner] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
+    vertices.insert(vertices.end(), {firstStartCorner, secondStartCorner, firstEndCorner, firstEndCorner,
+                                     secondStartCorner, secondEndCorner});
   }
   return vertices;
 }

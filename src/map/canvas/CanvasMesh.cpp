@@ -19,16 +19,16 @@ template <class GraphicType>
 void AddLines(SceneObject& parent, const std::vector<MapLine>& lines, const MaterialPtr& material,
               SceneObject& scalingTransform) {
   const Rectangle bounds = BoundsOf(lines);
-  SceneObject& segmentObject = *SceneObject::Create("Line Mesh Segment", &parent);
-  RectOf(segmentObject).SetSizeDelta(bounds.Size());
-  segmentObject.SetLocalPosition(Vector3(bounds.Centre(), 0));
+  SceneObject& graphicObject = *SceneObject::Create("Line Mesh Segment", &parent);
+  RectOf(graphicObject).SetSizeDelta(bounds.Size());
+  graphicObject.SetLocalPosition(Vector3(bounds.Centre(), 0));
   std::vector<std::vector<Vector3>> localLines;
   for (const MapLine& line : lines)
     for (localLines.emplace_back(); const Vector2& point : line)
       localLines.back().emplace_back(point - bounds.Centre(), 0);
-  segmentObject.Add<ScaleController>().Initialize(SCALE_UPDATE_SECONDS, scalingTransform, ScaleController::X, false,
+  graphicObject.Add<ScaleController>().Initialize(SCALE_UPDATE_SECONDS, scalingTransform, ScaleController::X, false,
                                                   CanvasMesh::LINE_SCALE_MULTIPLIER);
-  segmentObject.Add<GraphicType>().Init(std::move(localLines), material);
+  graphicObject.Add<GraphicType>().Init(std::move(localLines), material);
 }
 
 }  // namespace

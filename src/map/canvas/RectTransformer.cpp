@@ -8,7 +8,7 @@ Vector3 RectTransformer::ViewPointToMap(const Pose& pose, const Vector3& point) 
 }
 
 int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
-  const Pose poseBeforeGesture = target;
+  const Pose previousTarget = target;
   int changedPoseParts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
@@ -21,7 +21,7 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
   if (changedPoseParts != 0 && !RotatesAboutCentre) {
     const Vector3 previousFingerCentre = OffsetFromZoomCentre(gesture.PreviousCentrePixels);
     target.Position +=
-        ViewPointToMap(target, previousFingerCentre) - ViewPointToMap(poseBeforeGesture, previousFingerCentre);
+        ViewPointToMap(target, previousFingerCentre) - ViewPointToMap(previousTarget, previousFingerCentre);
     changedPoseParts |= POSITION;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinchGesture())) {

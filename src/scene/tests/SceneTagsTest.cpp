@@ -27,7 +27,7 @@ class SceneTagsTest : public SceneTest {
     std::ranges::sort(comments);
     return comments;
   }
-  float HeightAboveTerrain(const Guid& id) const {
+  float HeightAboveShownGround(const Guid& id) const {
     const Vector3 position = Scene->GetTagById(id)->Object().Position();
     return position.y - Scene->GetLandscape().GetSurfacePoint(position).y;
   }
@@ -70,11 +70,11 @@ TEST_F(SceneTagsTest, RetriesFailedTagRequest) {
   EXPECT_EQ(RequestCount("/tags/inradius"), 3);
 }
 
-TEST_F(SceneTagsTest, TogglingReliefKeepsTagHeightAboveTerrain) {
+TEST_F(SceneTagsTest, TogglingReliefKeepsTagHeightAboveGround) {
   ASSERT_TRUE(Load());
   const TagPtr tag = CreateTagAtSite(1.5);
   for (int i = 0; i < 2; ++i) {
-    EXPECT_NEAR(HeightAboveTerrain(tag->Id), 1.5f, 1e-3f);
+    EXPECT_NEAR(HeightAboveShownGround(tag->Id), 1.5f, 1e-3f);
     Scene->ToggleLandscapeMode();
   }
 }

@@ -157,11 +157,11 @@ TEST_F(SceneTest, LoadsMissingTerrainLater) {
   Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   const int searchCount = RequestCount("/placemarks/inradius");
-  int reliefChangeCount = 0;
-  const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++reliefChangeCount; });
+  int surfaceChangeCount = 0;
+  const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++surfaceChangeCount; });
   Rig.Wait(16.7);
   EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // all placemarks were loaded with the first request
-  EXPECT_EQ(reliefChangeCount, 0);                               // no object has to change its height
+  EXPECT_EQ(surfaceChangeCount, 0);                              // no object has to change its height
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
