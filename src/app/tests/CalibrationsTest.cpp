@@ -92,23 +92,23 @@ struct Calibrations : ::testing::Test {
 
 // Also checks that cancelling or skipping a calibration shows the scene again, without new requests for records.
 TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
-  const auto areSceneAndCompassVisible = [] {
+  const auto areSceneAndMarkersVisible = [] {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
   ConfirmCalibration(Day, firstCalibration);
-  EXPECT_EQ(areSceneAndCompassVisible(), std::pair(true, true));
+  EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(true, true));
   Day.Wait(5);
   const auto requestCountBefore = Day.Server().Requests().size();
   for (const auto cancelCalibration :
        {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    EXPECT_EQ(areSceneAndCompassVisible(), std::pair(false, false));
+    EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(false, false));
     (calibration.*cancelCalibration)();
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
-    EXPECT_EQ(areSceneAndCompassVisible(), std::pair(true, true));
+    EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(true, true));
     Day.Wait(5);
   }
   EXPECT_LT(UserPositionError(Day), 5);

@@ -292,9 +292,9 @@ class PipeSurvey {
   }
   void PressGnssButton() { _objectForm->GnssButton->Click(); }
   bool AddVertex() {  // returns false if the application refuses the vertex
-    const int vertexCountBefore = VertexCount();
+    const int vertexIndexBefore = NextVertexIndex();
     _objectForm->VertexButtons[0]->Click();
-    return VertexCount() > vertexCountBefore;
+    return NextVertexIndex() > vertexIndexBefore;
   }
   bool IsConfirmationShown() const { return _objectForm->Dialog->Object().IsActive(); }
   double LastVertexError() {  // distance from the user, in metres
@@ -308,7 +308,7 @@ class PipeSurvey {
   RandomDay Day;
 
  private:
-  static int VertexCount() { return FindComponent<TemplateLineRenderer>()->FindInsertionIndex(); }
+  static int NextVertexIndex() { return FindComponent<TemplateLineRenderer>()->FindInsertionIndex(); }
   Ref<PlacemarkCreationMenuController> _objectForm;
 };
 

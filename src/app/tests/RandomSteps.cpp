@@ -378,13 +378,13 @@ void MakeTrackingJump(RandomDay& day, Dice& dice) {
 // Walks with the phone hanging in the hand, so tracking is lost, and relocalisation fails. Without a receiver, nothing
 // measures the distance.
 void FailRelocalisation(RandomDay& day, Dice& dice) {
-  constexpr float MAX_HORIZONTAL_OBJECT_ERROR = 0.4f;  // metres
+  constexpr float MAX_UNNOTICED_ERROR = 0.4f;  // metres
   day.Phone().Ar->LostPoseMode = LostPose::Estimated;
   day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
   Walk(day, dice, 10);
   day.Phone().Ar->FailRelocalisation();
   day.Wait(5);
-  day.ExpectNoUnnoticedError(MAX_HORIZONTAL_OBJECT_ERROR);
+  day.ExpectNoUnnoticedError(MAX_UNNOTICED_ERROR);
   if (day.MainScene().CurrentOptions().GnssMode != GnssMode::ExternalOnly)
     Calibrate(day, dice);  // because no receiver corrects the error
 }
