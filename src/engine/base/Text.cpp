@@ -228,9 +228,9 @@ std::string FormatWithArguments(std::string_view pattern, std::initializer_list<
         throw std::invalid_argument("Format pattern is broken: " + std::string(pattern));
       if (argumentIndex >= arguments.size())
         throw std::invalid_argument("Format pattern asks for more values than given: " + std::string(pattern));
-      const char* patternEnd = pattern.data() + closeBrace;
+      const char* placeholderEnd = pattern.data() + closeBrace;
       text += std::data(arguments)[argumentIndex].FormatValue(
-          *indexEnd == ':' ? std::string_view(indexEnd + 1, patternEnd) : std::string_view());
+          *indexEnd == ':' ? std::string_view(indexEnd + 1, placeholderEnd) : std::string_view());
       i = closeBrace;
     }
   }

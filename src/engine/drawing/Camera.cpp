@@ -79,8 +79,8 @@ bool Camera::Sees(const Bounds& worldBounds) const {
 Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
   const Vector3 cameraPoint = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
   const Vector4 clipPoint = ProjectionMatrix() * Vector4(cameraPoint, 1);
-  const Vector2 normalizedPoint = Vector2(clipPoint) / (clipPoint.w != 0 ? clipPoint.w : 1) * 0.5f + 0.5f;
-  return {normalizedPoint * SizeInPixels(), cameraPoint.z};
+  const Vector2 relativeScreenPoint = Vector2(clipPoint) / (clipPoint.w != 0 ? clipPoint.w : 1) * 0.5f + 0.5f;
+  return {relativeScreenPoint * SizeInPixels(), cameraPoint.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {

@@ -62,7 +62,7 @@ TouchState& CurrentTouchState() {
 
 int IgnoreRaycastLayer() { return LayerByName("Ignore Raycast"); }
 
-std::vector<Ref<Gesture>> GesturesReceivingTouchesOf(SceneObject* object) {
+std::vector<Ref<Gesture>> GesturesReceivingTouchesOn(SceneObject* object) {
   std::vector<Ref<Gesture>> gestures;
   for (; object; object = object->Parent())
     for (Gesture* gesture : object->GetAll<Gesture>())
@@ -278,7 +278,7 @@ void BeginTouch(const Touch& touch) {
   PressedPointer pointer{.Event = ToPointerEvent(touch), .PressPosition = touch.Position};
   UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
-  pointer.Gestures = GesturesReceivingTouchesOf(pointer.Event.Hit.HitObject.Get());
+  pointer.Gestures = GesturesReceivingTouchesOn(pointer.Event.Hit.HitObject.Get());
   pointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   for (PressedPointer& otherPointer : CurrentTouchState().PressedPointers) {
     pointer.PositionsWhenBothPressed[otherPointer.Event.PointerId] = otherPointer.Event.Position;

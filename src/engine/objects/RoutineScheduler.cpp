@@ -22,7 +22,7 @@ void SortByStartOrder(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
 
 // True if the routine can resume: it has not been stopped, and its wait is over. If its wait condition throws, the
 // exception will be thrown inside the routine.
-bool IsWaitOver(StartedRoutine& startedRoutine) {
+bool CanResumeNow(StartedRoutine& startedRoutine) {
   if (startedRoutine.CannotResume()) return false;
   if (!startedRoutine.WaitCondition) return true;
   try {
@@ -188,7 +188,7 @@ void RoutineScheduler::ResumeDueRoutines(double nowSeconds) {
   std::merge(dueRoutines.begin(), dueRoutines.end(), polledRoutines.begin(), polledRoutines.end(),
              std::back_inserter(candidateRoutines), StartedBefore);
   for (const StartedPtr& startedRoutine : candidateRoutines) {
-    if (IsWaitOver(*startedRoutine))
+    if (CanResumeNow(*startedRoutine))
       RunWithWaitingRoutines(startedRoutine);
     else if (!startedRoutine->IsStopped)
       _polledRoutines.push_back(startedRoutine);

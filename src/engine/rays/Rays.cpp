@@ -116,9 +116,9 @@ std::vector<Ref<Collider>> OverlapBox(const Vector3& centre, const Vector3& half
   boxToWorld[3] = Vector4(centre, 1);
   std::vector<Ref<Collider>> foundColliders;
   ColliderTree::OfScene().VisitInArea(Bounds{-halfSize, halfSize}.Transformed(boxToWorld), [&](Collider& collider) {
-    const Ref<Collider> colliderInBox(&collider);
-    if (colliderInBox && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize))
-      foundColliders.push_back(colliderInBox);
+    const Ref<Collider> candidateCollider(&collider);
+    if (candidateCollider && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize))
+      foundColliders.push_back(candidateCollider);
   });
   return foundColliders;
 }

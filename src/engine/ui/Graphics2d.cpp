@@ -241,10 +241,10 @@ Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
   const float wrapWidth = _textFormat.Wrap && rect ? rect->Size().x : 0;
   if (_preferredSize.x >= 0 && wrapWidth == _widthForPreferredSize) return _preferredSize;
-  const Vector2 sizeInOneLine = MeasureText(_text, _textFormat, 0);
-  _preferredSize = {sizeInOneLine.x, wrapWidth > 0 && wrapWidth < sizeInOneLine.x
+  const Vector2 unwrappedSize = MeasureText(_text, _textFormat, 0);
+  _preferredSize = {unwrappedSize.x, wrapWidth > 0 && wrapWidth < unwrappedSize.x
                                          ? MeasureText(_text, _textFormat, wrapWidth).y
-                                         : sizeInOneLine.y};
+                                         : unwrappedSize.y};
   _widthForPreferredSize = wrapWidth;
   return _preferredSize;
 }

@@ -12,11 +12,12 @@ void Slider::SetValueSilently(float value) {
   _value = std::max(Minimum, std::min(UsesWholeNumbers ? std::round(value) : value, Maximum));
   const Vector2 mainAxis = IsVertical() ? Vector2(0, 1) : Vector2(1, 0);
   const Vector2 crossAxis = 1.0f - mainAxis;
-  const float handleRatio = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
-  if (Handle) Handle->SetAnchors(mainAxis * handleRatio + crossAxis * 0.5f, mainAxis * handleRatio + crossAxis * 0.5f);
+  const float handlePosition = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
+  if (Handle)
+    Handle->SetAnchors(mainAxis * handlePosition + crossAxis * 0.5f, mainAxis * handlePosition + crossAxis * 0.5f);
   if (FillArea)
-    FillArea->SetAnchors(mainAxis * (IsReversed() ? handleRatio : 0),
-                         mainAxis * (IsReversed() ? 1 : handleRatio) + crossAxis);
+    FillArea->SetAnchors(mainAxis * (IsReversed() ? handlePosition : 0),
+                         mainAxis * (IsReversed() ? 1 : handlePosition) + crossAxis);
 }
 
 void Slider::OnEnabled() {

@@ -231,7 +231,7 @@ TEST_F(TouchGestures, FlickCancelsTap) {
   EXPECT_EQ(tapCount, 0);
 }
 
-TEST_F(TouchGestures, ScreenCentrePointerRaisesOverAndOut) {
+TEST_F(TouchGestures, ScreenCentrePointerEntersAndLeavesObjects) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
   const auto subscriptions =
@@ -396,14 +396,14 @@ TEST_F(TouchGestures, DragReportsCompleteMovement) {
   EXPECT_EQ(movedPixels, Vector2(30, 0));
 }
 
-TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
+TEST_F(TouchGestures, RaisesPointerLeftAfterLastPointerLeaves) {
   auto& tracker = Parent->Add<PointerTracker>();
   std::string trackerEvents;
-  bool hidesParentOnOver = false;
+  bool hidesParentOnEntry = false;
   const auto subscriptions =
       std::vector{tracker.PointerEntered.Subscribe([&](const PointerEvent&) {
                     trackerEvents += "in ";
-                    if (hidesParentOnOver) Parent->SetActive(false);
+                    if (hidesParentOnEntry) Parent->SetActive(false);
                   }),
                   tracker.PointerLeft.Subscribe([&](const PointerEvent&) { trackerEvents += "out "; })};
   Rig.RunFrames();
@@ -411,7 +411,7 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   Rig.RunFrames();
   EXPECT_EQ(trackerEvents, "in ");
   Parent->SetActive(false);
-  hidesParentOnOver = true;
+  hidesParentOnEntry = true;
   Parent->SetActive(true);
   Rig.Press(SCREEN_CENTRE);
   Rig.Release(SCREEN_CENTRE);
