@@ -7,7 +7,7 @@
 
 namespace plom {
 namespace {
-constexpr std::string_view TAG_MARKER_LABEL = "MobileTag";
+constexpr std::string_view TAG_MARKER_OBJECT_TAG = "MobileTag";
 }
 
 bool GazedObjectIdentifier::IsGazeToPlacemark(const SceneObject* hitObject) {
@@ -19,7 +19,7 @@ InfoBubbleState GazedObjectIdentifier::GetStateAccordingToGazedObject(const ICur
   if (!hitObject) return InfoBubbleState::SceneToolsBubble;
   if (IsGazeToPlacemark(hitObject.Get())) return InfoBubbleState::PlacemarkInfoBubble;
   if (hitObject->GetInParents<PitViewTarget>()) return InfoBubbleState::PitViewInfoBubble;
-  return hitObject->Tag() == TAG_MARKER_LABEL ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
+  return hitObject->Tag() == TAG_MARKER_OBJECT_TAG ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
 }
 
 void InfoBubbleController::OnCreated() {

@@ -14,10 +14,10 @@ SceneObject& AddQuestionCard(SceneObject& dialogBackground, const char* name, st
   SceneObject& card = AddCard(dialogBackground, name);
   AddText(card, "Header", "", FormatOf(TextRole::Heading));
   SceneObject& buttonContainer = AddRectangle(card, "Container");
-  auto& buttonList = buttonContainer.Add<ListLayout>();
-  buttonList.IsVertical = isVertical;
-  buttonList.Spacing = SCREEN_SPACING;
-  buttonList.ExpandsWidth = true;
+  auto& buttonLayout = buttonContainer.Add<ListLayout>();
+  buttonLayout.IsVertical = isVertical;
+  buttonLayout.Spacing = SCREEN_SPACING;
+  buttonLayout.ExpandsWidth = true;
   const ButtonRole answerButtonRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
   for (std::size_t i = 0; i < buttonCount; ++i)
     AddActionButton(buttonContainer, "Button", "", i == 0 ? ButtonRole::Other : answerButtonRole);

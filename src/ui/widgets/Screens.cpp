@@ -105,11 +105,11 @@ void ScrollToTop(SceneObject& content) { content.Parent()->Get<ScrollView>()->Sc
 SceneObject& AddFooter(SceneObject& sheet) {
   SceneObject& footer = AddRectangle(sheet, "Footer");
   RectOf(footer).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, FOOTER_HEIGHT});
-  auto& buttonRow = footer.Add<ListLayout>();
-  buttonRow.IsVertical = false;
-  buttonRow.ExpandsWidth = true;
-  buttonRow.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
-  buttonRow.Spacing = SCREEN_SPACING;
+  auto& buttonLayout = footer.Add<ListLayout>();
+  buttonLayout.IsVertical = false;
+  buttonLayout.ExpandsWidth = true;
+  buttonLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  buttonLayout.Spacing = SCREEN_SPACING;
   return footer;
 }
 

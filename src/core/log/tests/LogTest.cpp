@@ -138,7 +138,7 @@ TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
   EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
-TEST_F(LogTest, SendsRemoteMessagesInBackground) {
+TEST_F(LogTest, SendsMessagesToRemoteLog) {
   LogService logService;
   LogentriesLog log(logService.Url, "to/ken", {.Project = "Plom"});
   log.Log("calm", LogLevel::Info);

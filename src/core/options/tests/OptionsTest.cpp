@@ -35,12 +35,12 @@ class OptionsTest : public PlomTest {
   }
   void Load() {
     const auto task = AsTask(Manager.LoadOptions());
-    RunCoroutine(task, ListenerHost);
+    RunCoroutine(task, RoutineHost);
     task.Wait();
   }
   void Reload() {
     const auto task = AsTask(Manager.ReloadOptions());
-    RunCoroutine(task, ListenerHost);
+    RunCoroutine(task, RoutineHost);
     task.Wait();
   }
   static std::string CompanyKey(const CompanyViewModel& company) { return company.Id.Text() + "_" + company.TeamSlug; }
@@ -52,7 +52,7 @@ class OptionsTest : public PlomTest {
   const std::filesystem::path OptionsFile = Phone.System->Folder / "options.json";
   ApplicationOptionsManager Manager{
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json")};
-  Host& ListenerHost = SceneObject::Create("host")->Add<Host>();
+  Host& RoutineHost = SceneObject::Create("host")->Add<Host>();
 };
 
 TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
@@ -172,12 +172,12 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   }
 }
 
-// Also tests that invalid numbers are replaced by their defaults.
+// Also tests that an option keeps its old value if the new value is no finite number.
 TEST_F(OptionsTest, SavesAllOptionsDespiteListenerException) {
   ActivateCompany(FirstCompany);
   Load();
-  Manager.OnMapProviderChanged.AddListener(&ListenerHost, [](MapProvider) { throw std::runtime_error("first"); });
-  Manager.OnLanguageChanged.AddListener(&ListenerHost, [](Language) { throw std::runtime_error("second"); });
+  Manager.OnMapProviderChanged.AddListener(&RoutineHost, [](MapProvider) { throw std::runtime_error("first"); });
+  Manager.OnLanguageChanged.AddListener(&RoutineHost, [](Language) { throw std::runtime_error("second"); });
   auto editedOptions = Manager.GetOptions();
   editedOptions.MapProvider = MapProvider::Street;
   editedOptions.Language = Language::German;
@@ -238,19 +238,19 @@ TEST_F(OptionsTest, RaisesOneEventPerChange) {
   Load();
   std::string reportedValues;
   Manager.OnMeasurementSystemChanged.AddListener(
-      &ListenerHost, [&](MeasurementSystem system) { reportedValues += ToText(system) + " "; });
-  Manager.OnSurfaceOffsetChanged.AddListener(&ListenerHost,
+      &RoutineHost, [&](MeasurementSystem system) { reportedValues += ToText(system) + " "; });
+  Manager.OnSurfaceOffsetChanged.AddListener(&RoutineHost,
                                              [&](float metres) { reportedValues += Format("{0} ", metres); });
-  Manager.OnGnssModeChanged.AddListener(&ListenerHost,
+  Manager.OnGnssModeChanged.AddListener(&RoutineHost,
                                         [&](GnssMode mode, ExternalGnssProviderDetails receiverType, bool usesHeights) {
                                           reportedValues += Format("{0} {1} {2} ", mode, receiverType, usesHeights);
                                         });
   Manager.OnIsGnssElevationEnabledChanged.AddListener(
-      &ListenerHost, [&](bool isEnabled) { reportedValues += Format("{0} ", isEnabled); });
+      &RoutineHost, [&](bool isEnabled) { reportedValues += Format("{0} ", isEnabled); });
   Manager.OnElevationPoleChanged.AddListener(
-      &ListenerHost, [&](const ElevationPole& pole) { reportedValues += Format("{0} ", pole.Height); });
+      &RoutineHost, [&](const ElevationPole& pole) { reportedValues += Format("{0} ", pole.Height); });
   Manager.OnCustomMapProviderChanged.AddListener(
-      &ListenerHost, [&](std::optional<Guid> id) { reportedValues += id ? "custom " : "none "; });
+      &RoutineHost, [&](std::optional<Guid> id) { reportedValues += id ? "custom " : "none "; });
   const auto valuesReportedBy = [&](auto change) {
     reportedValues.clear();
     change();
@@ -287,10 +287,10 @@ TEST_F(OptionsTest, CompanySwitchReportsChangedMapProvider) {
   ActivateCompany(FirstCompany);
   Load();
   std::vector<std::optional<Guid>> reportedProviders;
-  Manager.OnCustomMapProviderChanged.AddListener(&ListenerHost,
+  Manager.OnCustomMapProviderChanged.AddListener(&RoutineHost,
                                                  [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
   Manager.OnCustomElevationProviderChanged.AddListener(
-      &ListenerHost, [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
+      &RoutineHost, [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
   Manager.CompanySwitched();
   EXPECT_TRUE(reportedProviders.empty());
   ActivateCompany(SecondCompany);
