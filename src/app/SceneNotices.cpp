@@ -150,7 +150,7 @@ SceneNotices::Warning SceneNotices::ChooseWarning() {
 bool SceneNotices::HasSpaceForWarning() const {
   constexpr float MAX_PANEL_SCREEN_RATIO = 0.4f;
   return SingletonOf<InfoCards>().IsCardOpenForReading() || SingletonOf<TagScreens>().IsTagPreviewOpen() ||
-         _toastLayout->LargestPanelScreenRatio() < MAX_PANEL_SCREEN_RATIO;
+         _toastLayout->ScreenRatioOfLargestPanel() < MAX_PANEL_SCREEN_RATIO;
 }
 
 // True if the user can tap "Adjust" and open the menu. Cards, forms and other screens hide these buttons.

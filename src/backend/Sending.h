@@ -62,7 +62,7 @@ class Sending {
   bool _isSubmissionPending = false;
   bool _isSending = false;
   bool _isFormClosed = false;
-  std::shared_ptr<void> _loaderHandle, _timeoutCounter;
+  std::shared_ptr<void> _loaderHandle, _timeoutCounter;  // _loaderHandle is the token of the loader overlay
   RoutineHandle _sendingRoutine;
 };
 

@@ -54,7 +54,7 @@ void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
   if (_currentActiveMenu && _currentActiveMenu != toolbarToShow) {
     toolbarToShow->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      toolbarToShow->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefault());
+      toolbarToShow->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefaultPosition());
     _currentActiveMenu->Hide();
   }
   _currentActiveMenu = toolbarToShow;

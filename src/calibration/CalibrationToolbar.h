@@ -64,7 +64,7 @@ class ToolbarOrientationAdapter : public Component {
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
   // Moves the turn-map button: to its default position, or to the middle (only in portrait).
   void SetPlomCalibrationPosition(bool isDefaultPosition);
-  bool IsTurnMapButtonAtDefault() const { return _isDefaultPosition; }
+  bool IsTurnMapButtonAtDefaultPosition() const { return _isDefaultPosition; }
 
  private:
   void ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons, bool hasDirectionButtons);

@@ -124,9 +124,9 @@ void PredefinedDropDownButton::Deselect() {
 void PredefinedDateTimeField::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
 
 void PredefinedDateTimeField::ShowInitialValue() {
-  _storedDate = Model().GuaranteedInitialValue();
-  const auto milliseconds = ParseInteger(_storedDate);
-  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _storedDate);
+  _fieldValue = Model().GuaranteedInitialValue();
+  const auto milliseconds = ParseInteger(_fieldValue);
+  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _fieldValue);
 }
 
 bool PredefinedDateTimeField::IsValid(const std::string& text) const {
@@ -135,8 +135,8 @@ bool PredefinedDateTimeField::IsValid(const std::string& text) const {
 
 void PredefinedDateTimeField::Select() {
   BeginEditing();
-  const auto milliseconds = ParseInteger(_storedDate);
-  if (!milliseconds && !_storedDate.empty())
+  const auto milliseconds = ParseInteger(_fieldValue);
+  if (!milliseconds && !_fieldValue.empty())
     LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
   Calendar->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
   Calendar->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
@@ -145,7 +145,7 @@ void PredefinedDateTimeField::Select() {
 
 void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
   const std::int64_t milliseconds = StartOfLocalDay(date);
-  _storedDate = std::to_string(milliseconds);
+  _fieldValue = std::to_string(milliseconds);
   Value->SetText(LocalDateText(milliseconds));
   Deselect();
 }

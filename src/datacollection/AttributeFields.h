@@ -115,8 +115,8 @@ class PredefinedDateTimeField : public VisibleAttributeField {
   Ref<DatePicker> Calendar;  // shared by all fields of a form
 
   plom::FieldType FieldKind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return IsTextAcceptable(_storedDate); }
-  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(_storedDate, _storedDate); }
+  bool IsContentValid() const override { return IsTextAcceptable(_fieldValue); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(_fieldValue, _fieldValue); }
   void Select();
   void OnCreated() override;
 
@@ -127,7 +127,7 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _storedDate;  // milliseconds since 1970; any other text of the record stays unchanged
+  std::string _fieldValue;  // milliseconds since 1970; any other text of the record stays unchanged
 };
 
 // An invisible field: only holds the value of an attribute that the form does not display.

@@ -112,14 +112,14 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
-  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixStillUsable() are true, otherwise at the user.
-  // At the fix, its altitude comes from the fix, too, because the scene may not use the receiver's heights yet.
+  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixValidForCurrentPosition() are true, otherwise
+  // at the user. At the fix, its altitude is the fix's, because the scene may not use the receiver's heights yet.
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData initialData{{userLocation.Latitude, userLocation.Longitude, 0},
                           canPlaceAtFix,
                           canPlaceAtFix,
                           DataCollectionUtils::GetUserPosition()};
-  if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {
+  if (canPlaceAtFix && !DataCollectionUtils::IsFixValidForCurrentPosition(fix, isReceiverOnPole)) {
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
     initialData.InialLocation = DataCollectionUtils::GroundLocationOfFix(fix, poleHeight, isReceiverOnPole);

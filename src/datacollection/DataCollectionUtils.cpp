@@ -72,7 +72,7 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < accuracyLimit.value_or(DEFAULT_MIN_ACCURACY);
 }
 
-bool DataCollectionUtils::IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole) {
+bool DataCollectionUtils::IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole) {
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
   return fix.MeasuredAt >= trackingWatch.StableTrackingSince() ||
          (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= trackingWatch.TrackedSince()));

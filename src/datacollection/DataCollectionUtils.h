@@ -26,7 +26,7 @@ struct DataCollectionUtils {
   // - Tracking has neither jumped nor started again since the fix. Tracking may be lost now.
   // - Tracking is usable now, and the receiver is not on a pole.
   // - Tracking is usable now, and has not been interrupted since the fix. It may have jumped.
-  static bool IsFixStillUsable(const GnssData& fix, bool isReceiverOnPole);
+  static bool IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole);
   static void WarnIfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // the result has no altitude

@@ -328,7 +328,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   const bool isReceiverOnPole = applicationOptions.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
-  if (canPlaceAtFix && !DataCollectionUtils::IsFixStillUsable(fix, isReceiverOnPole)) {
+  if (canPlaceAtFix && !DataCollectionUtils::IsFixValidForCurrentPosition(fix, isReceiverOnPole)) {
     CheckTrackingSince(fix.MeasuredAt);  // shows why the fix cannot be used
     return;
   }

@@ -27,7 +27,7 @@ class TemplatesSelectionHeader : public Component {
   void ShowSearchInputfield();
   void HideSearchInputfield();  // if the field has a text, only deletes the text
   void BackButtonClicked();
-  void UpdateMenuSwipeState(SwipeDirection swipeDirection);
+  void UpdateMenuSwipeState(SwipeDirection swipeDirection);  // after a swipe: shows or hides CloseButton
   void OnCreated() override;
 
  private:

@@ -57,7 +57,7 @@ void MapManager::OnCreated() {
   _toolbar = findScreenObject("Toolbar");
   _searchButton = findScreenObject("SearchButton");
   _userPositionIcon = findScreenObject("Toolbar/UserPositionButton/Icon")->Get<Graphic>();
-  _pinName = _positionPin->FindByPath("Pin/Name");
+  _pinLabel = _positionPin->FindByPath("Pin/Name");
   _positionPin->SetActive(false);
   _adjustmentCalibration->SetActive(false);
   AddListeners();
@@ -446,7 +446,7 @@ void MapManager::ShowSearchBar() {
 void MapManager::HideSearchBar() {
   _log->LogInfo("FSM ACTION Hide search bar.");
   LocationSearchController->Hide();
-  _pinName->SetActive(true);
+  _pinLabel->SetActive(true);
 }
 
 void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
@@ -454,8 +454,8 @@ void MapManager::LocationSelected(const GeoCoordinate& coordinate) {
   CentreViewOn(coordinate);
   _pinPosition = coordinate;
   _positionPin->SetActive(true);
-  _pinName->GetInChildren<TextGraphic>(true)->SetText(LocationSearchController->InputField->Text());
-  _pinName->SetActive(false);  // the search bar already shows the name
+  _pinLabel->GetInChildren<TextGraphic>(true)->SetText(LocationSearchController->InputField->Text());
+  _pinLabel->SetActive(false);  // the search bar already shows the name
   UpdatePinPosition();
 }
 

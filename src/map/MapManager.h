@@ -135,7 +135,7 @@ class MapManager : public Component {
   Ref<MapPlacemarkProvider> _mapPlacemarkProvider;
   Ref<TileProvider> _tileProvider;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _pinName, _adjustmentCalibration, _toolbar, _searchButton;
+  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _pinLabel, _adjustmentCalibration, _toolbar, _searchButton;
   Ref<Graphic> _userPositionIcon;
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;

@@ -161,9 +161,9 @@ void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, Scen
   if (!HasLabel(placemark)) return;
   const Vector3 objectPosition = object.Position();
   const bool hasRenderer = object.GetInChildren<Renderer>() != nullptr;
-  const float objectHeight = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
+  const float heightAbovePosition = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
   container.Get<PlacemarkInformationHelper>()->PlacemarkLabelObject = PointLabelBuilder::CreateLabel(
-      placemark, container, {objectPosition.x, static_cast<float>(altitude) + objectHeight, objectPosition.z},
+      placemark, container, {objectPosition.x, static_cast<float>(altitude) + heightAbovePosition, objectPosition.z},
       heightReference, Scene());
 }
 

@@ -12,7 +12,7 @@ class SignInMenuController : public Component {
   Ref<Button> CloseButton;
   Ref<TextGraphic> Title, Help;
 
-  void InitData(bool allowToClose);
+  void InitData(bool allowToClose);  // shows or hides CloseButton
   void UpdateInstructions(bool hasIdentity);
   void OnCreated() override;
 };

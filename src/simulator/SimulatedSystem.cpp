@@ -21,8 +21,8 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
   PostToMainThread([weakPermissions = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
     const auto permissions = weakPermissions.lock();
     if (!permissions) return;  // the phone was destroyed before the user's answer
-    const auto answer = permissions->_permissionAnswers.find(permission);
-    const bool isGranted = answer == permissions->_permissionAnswers.end() || answer->second;
+    const auto permissionAnswer = permissions->_permissionAnswers.find(permission);
+    const bool isGranted = permissionAnswer == permissions->_permissionAnswers.end() || permissionAnswer->second;
     if (isGranted) permissions->_grantedPermissions.insert(permission);
     WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
     onAnswer(isGranted);
@@ -40,8 +40,8 @@ void SimulatedPermissions::SetPermissionAnswer(const std::string& permission, bo
 }
 
 bool SimulatedPermissions::IsPermissionRefused(const std::string& permission) const {
-  const auto answer = _permissionAnswers.find(permission);
-  return answer != _permissionAnswers.end() && !answer->second;
+  const auto permissionAnswer = _permissionAnswers.find(permission);
+  return permissionAnswer != _permissionAnswers.end() && !permissionAnswer->second;
 }
 
 void SimulatedCredential::RequestCredential(const std::string&, const std::string&, int requestCode,

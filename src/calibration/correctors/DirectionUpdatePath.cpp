@@ -72,12 +72,12 @@ std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state,
   constexpr double STAY_THRESHOLD_FRACTION = 0.2, SIDE_MOVE_THRESHOLD_FRACTION = 0.3;
 
   std::vector<std::string> reasons;
-  const auto expectAtMost = [&](const char* name, double value, double limit, const char* unit) {
+  const auto addReasonIfAbove = [&](const char* name, double value, double limit, const char* unit) {
     if (value > limit) reasons.push_back(Format("{0} should be <= {1}{2}, current is {3}", name, limit, unit, value));
   };
-  expectAtMost("AccuracyDegrees", state.AccuracyDegrees, MAX_ANGLE_ERROR, "d");
-  expectAtMost("DistanceError", state.DistanceError, MAX_DISTANCE_ERROR, "m");
-  expectAtMost("AngleError", state.AngleError, MAX_ANGLE_ERROR, "d");
+  addReasonIfAbove("AccuracyDegrees", state.AccuracyDegrees, MAX_ANGLE_ERROR, "d");
+  addReasonIfAbove("DistanceError", state.DistanceError, MAX_DISTANCE_ERROR, "m");
+  addReasonIfAbove("AngleError", state.AngleError, MAX_ANGLE_ERROR, "d");
   if (state.SceneDistance < MIN_DISTANCE_RATIO * state.GnssDistance)
     reasons.push_back(
         Format("SceneDistance should be more then 0.75 * gnss distance, current scene distance {0}, current gnss "
@@ -85,20 +85,20 @@ std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state,
                state.SceneDistance, state.GnssDistance));
   if (severity == DirectionCorrectionSeverity::NotStrict) return reasons;
 
-  const auto expectStraightPath = [&](const char* name, std::optional<double> rms) {
+  const auto addReasonIfCurved = [&](const char* name, std::optional<double> rms) {
     if (rms)
-      expectAtMost(name, *rms, MAX_RMS_DISTANCE, "m");
+      addReasonIfAbove(name, *rms, MAX_RMS_DISTANCE, "m");
     else
       reasons.push_back(Format("{0} shouldn't be null", name));
   };
-  expectStraightPath("RmsScenePointsDistance", state.RmsScenePointsDistance);
-  expectStraightPath("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
+  addReasonIfCurved("RmsScenePointsDistance", state.RmsScenePointsDistance);
+  addReasonIfCurved("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
   if (!state.IsMoveWithoutUTurn) reasons.push_back("IsMoveWithoutUTurn should be true");
-  const auto expectFractionAtMost = [&](const char* name, double fraction, double limit) {
+  const auto addReasonIfFractionAbove = [&](const char* name, double fraction, double limit) {
     if (fraction > limit) reasons.push_back(Format("{0} should be <= {1}", name, limit));
   };
-  expectFractionAtMost("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
-  expectFractionAtMost("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
+  addReasonIfFractionAbove("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
+  addReasonIfFractionAbove("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
   return reasons;
 }
 

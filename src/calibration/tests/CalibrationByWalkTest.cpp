@@ -56,7 +56,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
     const float sceneHeading =
         HeadingOf(FromEuler(Result->UserRotation)) - static_cast<float>(Result->GnssData.Azimuth);
-    EXPECT_NEAR(std::remainder(sceneHeading - TrueSceneHeading(), 360.0f), 0, 2);
+    EXPECT_NEAR(std::remainder(sceneHeading - ExpectedSceneHeading(), 360.0f), 0, 2);
     DestroyNow(Screen);
   }
 }

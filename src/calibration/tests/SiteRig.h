@@ -26,10 +26,10 @@ struct TestToasts : Component, INotificationManager {
 
 // A receiver whose ReadGnssWithTimeout() takes some time.
 struct SlowReceiver : Receiver {
-  double DelaySeconds = 0;
+  double FixDelaySeconds = 0;
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return ReadAfterDelay(this); }
   static RoutineOf<GnssData> ReadAfterDelay(SlowReceiver* receiver) {
-    co_yield plom::Seconds{receiver->DelaySeconds};
+    co_yield plom::Seconds{receiver->FixDelaySeconds};
     co_yield receiver->ReadGnss();
   }
 };

@@ -185,8 +185,8 @@ void BaseTagCreationBehaviour::SetLinkedPlacemark(const PlacemarkPtr& placemark)
 }
 
 void BaseTagCreationBehaviour::AskToRemove(std::function<void()> remove) {
-  const std::string removeCaption = Localise("Labels/tag_content_remove_label");
-  Dialog->Ask(FormatQuestion(removeCaption), removeCaption, std::move(remove));
+  const std::string removeButtonCaption = Localise("Labels/tag_content_remove_label");
+  Dialog->Ask(FormatQuestion(removeButtonCaption), removeButtonCaption, std::move(remove));
 }
 
 void BaseTagCreationBehaviour::AskToDiscard() {

@@ -174,12 +174,12 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStoredOption
   });
   // Copies the stored custom providers of all companies except the active one to _options. changedOptions has the
   // active company's providers.
-  const auto copyOtherCompanyProviders = [&](Providers& currentProviders, const Providers& storedProviders) {
+  const auto copyProvidersOfOtherCompanies = [&](Providers& currentProviders, const Providers& storedProviders) {
     for (auto& [companyKey, provider] : currentProviders)
       if (companyKey != ActiveCompanyId()) provider = FindCustomTilesProvider(storedProviders, companyKey);
   };
-  copyOtherCompanyProviders(_options->CustomMapProviders, storedOptions.CustomMapProviders);
-  copyOtherCompanyProviders(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
+  copyProvidersOfOtherCompanies(_options->CustomMapProviders, storedOptions.CustomMapProviders);
+  copyProvidersOfOtherCompanies(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
   _options->GnssBridgeId = storedOptions.GnssBridgeId;
   _options->GnssBridgeName = storedOptions.GnssBridgeName;
   _temporaryDefaults.reset();

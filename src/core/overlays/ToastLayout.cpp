@@ -100,7 +100,7 @@ class ScreenContent {
 
   const std::vector<ScreenItem>& Items() const { return _items; }
   // Returns how much of the screen the largest item covers: 0 to 1. Full-screen images that take touches count, too.
-  float LargestItemScreenRatio() const { return _largestItemScreenRatio; }
+  float ScreenRatioOfLargestItem() const { return _largestItemScreenRatio; }
 
  private:
   void AddObject(const SceneObject& object, const Rectangle& clipArea, int cost) {
@@ -164,7 +164,7 @@ float StackToasts(const std::vector<Ref<SceneObject>>& toasts, const Vector2& co
 
 }  // namespace
 
-float ToastLayout::LargestPanelScreenRatio() const { return ScreenContent(Object()).LargestItemScreenRatio(); }
+float ToastLayout::ScreenRatioOfLargestPanel() const { return ScreenContent(Object()).ScreenRatioOfLargestItem(); }
 
 void ToastLayout::OnEndOfFrame() {
   std::vector<Ref<SceneObject>> toasts;

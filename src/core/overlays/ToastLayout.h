@@ -17,7 +17,7 @@ class ToastLayout : public Component {
  public:
   // Returns how much of the screen the largest visible graphic covers, such as a panel, menu or form: 0 to 1.
   // Ignores the toasts, and full-screen graphics that take no touches.
-  float LargestPanelScreenRatio() const;
+  float ScreenRatioOfLargestPanel() const;
 
   void OnEndOfFrame() override;
 

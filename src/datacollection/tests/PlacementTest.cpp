@@ -383,7 +383,7 @@ TEST_F(PlacementTest, MovedPointKeepsHeightUntilNextAccurateFix) {
 }
 
 // The user drags the point over a trench. If the point was above the ground before, it must keep its height.
-TEST_F(PlacementTest, DraggedPointDropsIntoTrenchOnlyFromGround) {
+TEST_F(PlacementTest, OnlyPointOnGroundDropsIntoTrenchWhenDragged) {
   constexpr float TRENCH_DEPTH = 1.2f;
   UseReceiver(2);
   for (const double startHeight : {0.03, 0.2}) {
@@ -722,8 +722,9 @@ TEST_F(PlacementTest, RefusesTargetsOutOfReach) {
   }
 }
 
-// After a phone call, the scene may be in the wrong place. So the user must confirm the position, but only once.
-TEST_F(PlacementTest, AsksOnlyOnceToConfirmUncertainScene) {
+// After a phone call, the scene may be in the wrong place. So the user must confirm the position, but only once for
+// each object, until tracking is interrupted again.
+TEST_F(PlacementTest, AsksOncePerObjectToConfirmUncertainScene) {
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only this test changes the accuracy
   accuracyManager.MarkSceneReliable();

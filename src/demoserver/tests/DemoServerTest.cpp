@@ -85,13 +85,13 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
   const auto tags = tagsOf("north");
   ASSERT_EQ(tags.size(), 4u);
   EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // metres above the terrain, not above the ellipsoid
-  const auto modelNodesOf = [&](const std::string& layers) {
+  const auto modelNodesInLayers = [&](const std::string& layers) {
     return Get("/api/bim/acme/teams/north/sources/models/nodes" + nearbyQuery + layers)->body;
   };
-  EXPECT_NE(modelNodesOf(""), "[]");
-  EXPECT_EQ(modelNodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
+  EXPECT_NE(modelNodesInLayers(""), "[]");
+  EXPECT_EQ(modelNodesInLayers("&sceneLayers=" + Guid::New().Text()), "[]");
   const std::string waterLayerId = southPlacemarks.front()->SceneLayer.Text();
-  EXPECT_NE(modelNodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayerId), "[]");
+  EXPECT_NE(modelNodesInLayers("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayerId), "[]");
 }
 
 TEST_F(DemoServerTest, MapTilesAre1024PixelsWide) {

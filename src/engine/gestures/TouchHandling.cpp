@@ -40,7 +40,7 @@ struct Tap {
   std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
   ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
   Ref<SceneObject> TopmostWidget;  // the widget that is now on top at Position; null if no TapGuard is visible
-  double TopmostWidgetSince = -1e9;
+  double TopmostWidgetChangedAt = -1e9;
 };
 
 struct TouchState {
@@ -170,7 +170,7 @@ void UpdateWidgetAtLastTap() {
   const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Position) : nullptr;
   if (topmostWidget == lastTap.TopmostWidget) return;
   lastTap.TopmostWidget = topmostWidget;
-  lastTap.TopmostWidgetSince = CurrentClock().FrameStartedAt();
+  lastTap.TopmostWidgetChangedAt = CurrentClock().FrameStartedAt();
 }
 
 // True if this guard's button is now the topmost widget at the position of the last tap.
@@ -205,7 +205,8 @@ bool IsAccidentalSecondTap(const PointerEvent& touch) {
        ((touch.Hit.IsWidget || lastTap.IgnoresSceneTaps) &&
         std::ranges::find(lastTap.WidgetsBeforeTap, touchedObject) == lastTap.WidgetsBeforeTap.end()));
   if (const auto* guard = touchedObject ? touchedObject->GetInParents<TapGuard>() : nullptr)
-    return (isTouchedObjectNew || IsGuardAtLastTap(*guard)) && now < lastTap.TopmostWidgetSince + USER_REACTION_SECONDS;
+    return (isTouchedObjectNew || IsGuardAtLastTap(*guard)) &&
+           now < lastTap.TopmostWidgetChangedAt + USER_REACTION_SECONDS;
   if (!isTouchedObjectNew || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
   lastTap.IgnoreSecondTapUntil = now + DOUBLE_TAP_SECONDS;
   lastTap.LongestFrameSeconds = 0;

@@ -69,7 +69,7 @@ void TransformGesture::OnReleased(const PointerEvent&) {
 }
 
 // Raises TransformCompleted if the gesture was in the state Changed. If a listener of TransformStarted cancels the
-// gesture, its state was still Began, and OnMoved raises TransformCompleted.
+// gesture, this function does nothing: OnMoved raises TransformCompleted after the listeners have returned.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }

@@ -42,7 +42,7 @@ class TransformGesture : public Gesture {
   void ComputeDeltas();
   bool HasMovedFarEnough() const;
 
-  std::vector<Vector2> _previousPointerPositions;  // of all pointers, at the last event, press or release
+  std::vector<Vector2> _previousPointerPositions;  // of all pointers; the next change is measured from here
 };
 
 }  // namespace plom

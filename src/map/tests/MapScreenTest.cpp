@@ -153,7 +153,7 @@ TEST_F(MapScreenTest, LateFixMovesViewUnlessUserDragged) {
   for (const auto userAction : {UserAction::Nothing, UserAction::Drag, UserAction::ReopenDuringSearch}) {
     SCOPED_TRACE(static_cast<int>(userAction));
     Gnss->Fix = {};
-    SlowGnss->DelaySeconds = 4;
+    SlowGnss->FixDelaySeconds = 4;
     OpenMap(false);
     EXPECT_FALSE(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles().empty());
     if (userAction == UserAction::Drag) Drag({200, 400}, {260, 340});

@@ -11,8 +11,8 @@ bool IsTrackingUsable();
 // If tracking is not usable, shows a warning and returns false. The caller must then ignore the input, and undo what
 // the user has moved on the screen.
 bool CheckTracking();
-// Like CheckTracking(), for input that took some time. Also returns false if tracking was interrupted since the start
-// of the input.
+// Like CheckTracking(), for input that took some time. Also shows a warning and returns false if tracking was
+// interrupted since the start of the input.
 bool CheckTrackingSince(double startMonotonicSeconds);
 
 }  // namespace plom

@@ -93,7 +93,7 @@ TEST_F(SessionTest, ActivationUpdatesOptionsInCompanyList) {
   EXPECT_TRUE(companiesManager.DeviceCompanies().front()->ApplicationOptions->IsLocalAuthenticationEnabled);
 
   int updateCount = 0;
-  const auto updateSubscription = companiesManager.OnActiveCompanyUpdated.Subscribe([&] { ++updateCount; });
+  const auto subscription = companiesManager.OnActiveCompanyUpdated.Subscribe([&] { ++updateCount; });
   // An incomplete company is not activated.
   EXPECT_THROW(companiesManager.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);
   EXPECT_EQ(ActiveTeam(), "a/t");

@@ -208,9 +208,9 @@ TEST(SimulatedAr, DetectsUnevenGroundOnlyInView) {
   phone.Walk->PlacePhone({{0, 1.5f, 0}, 180, 30});
   rig.Wait(2);
   ASSERT_TRUE(isGroundDetected(-3));
-  const float groundDistance = phone.Ar->CastRay({0, 0, -3}, -UP)[0].DistanceMetres;
-  EXPECT_NEAR(groundDistance, 1.5f, 0.05f);
-  EXPECT_NE(groundDistance, 1.5f);
+  const float heightAboveGround = phone.Ar->CastRay({0, 0, -3}, -UP)[0].DistanceMetres;
+  EXPECT_NEAR(heightAboveGround, 1.5f, 0.05f);
+  EXPECT_NE(heightAboveGround, 1.5f);
 }
 
 // Also tests the drifted camera position, and that the true altitude does not drift.

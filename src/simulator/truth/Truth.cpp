@@ -260,13 +260,13 @@ class SceneComparison {
       const PointGeometry &from = vertices[i - 1], &to = vertices[i];
       const double segmentMetres = GpsUtils::GetDistance(from.Latitude, from.Longitude, to.Latitude, to.Longitude);
       const int stepCount = std::max(1, static_cast<int>(std::ceil(segmentMetres / COMPARISON_STEP_METRES)));
-      const double startAltitude = record.GetAltitudeOrDefault(from.Altitude),
-                   endAltitude = record.GetAltitudeOrDefault(to.Altitude);
+      const double segmentStartAltitude = record.GetAltitudeOrDefault(from.Altitude),
+                   segmentEndAltitude = record.GetAltitudeOrDefault(to.Altitude);
       for (int step = i == 1 ? 0 : 1; step <= stepCount; ++step) {
         const double ratioAlongSegment = static_cast<double>(step) / stepCount;
         const GeoCoordinate geoPosition(std::lerp(from.Latitude, to.Latitude, ratioAlongSegment),
                                         std::lerp(from.Longitude, to.Longitude, ratioAlongSegment),
-                                        std::lerp(startAltitude, endAltitude, ratioAlongSegment));
+                                        std::lerp(segmentStartAltitude, segmentEndAltitude, ratioAlongSegment));
         const Vector3 streetPosition = ToStreetPosition(_walk, {geoPosition.Latitude, geoPosition.Longitude, 0}, false);
         const auto actualHeight = LineHeightAt(actualLinePoints, streetPosition);
         if (isOnGround)

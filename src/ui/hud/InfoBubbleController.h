@@ -31,6 +31,7 @@ class InfoBubbleController : public Component {
   void SetDefaultState(InfoBubbleState state);       // shown while the cursor is not on an object
   void SetPlacemarkBubbleState(CalloutState state);  // changes the callout option
   void SetMeasurementSystem(MeasurementSystem measurement);
+  // Enables or disables the button that opens the tools.
   void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
   void Show(bool isVisible);
   void Hide() { Show(false); }

@@ -26,7 +26,7 @@ class FocusInputField : public InputField {
 // A text field with a caption. When the user finishes an edit that has changed the text, an event reports the new text.
 class EditInputFieldCotroller : public Component {
  public:
-  Ref<TextGraphic> Key;
+  Ref<TextGraphic> Key;  // the caption
   Ref<FocusInputField> InputField;
   Event<const std::string& /*key*/, const std::string& /*value*/> EndEditInputFieldEvent;
 

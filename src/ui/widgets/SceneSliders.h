@@ -32,7 +32,7 @@ class SliderController : public Component, public ISceneSlider {
 
  private:
   void PointerUpdated(const PointerEvent& event);
-  float _initialData = 0;
+  float _initialData = 0;  // the initial value, which ResetValue() restores
   float _value = 0;
 };
 

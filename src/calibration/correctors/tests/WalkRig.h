@@ -98,7 +98,7 @@ class WalkTest : public PlomTest {
     Rig.RunFrames(2);
     Location->UpdateOriginLocation(Walk->SiteOrigin().IgnoreAltitude());
     const Vector3 originInWorld = WorldPositionOf(Vector3(0));
-    Scene->RotateSceneRootAround(Vector3(0), UP, TrueSceneHeading() - Scene->GetSceneRootRotation());
+    Scene->RotateSceneRootAround(Vector3(0), UP, ExpectedSceneHeading() - Scene->GetSceneRootRotation());
     Scene->SetSceneRootHorizontalPosition(originInWorld);
   }
 
@@ -109,9 +109,9 @@ class WalkTest : public PlomTest {
     return CameraObject->Position() +
            CameraObject->Rotation() * (glm::inverse(truePose.Rotation()) * (place - truePose.Position));
   }
-  // The correct yaw of the scene's root.
-  float TrueSceneHeading() const { return CameraObject->Euler().y - Walk->CurrentPose().HeadingDegrees; }
-  float HeadingError() const { return std::remainder(Scene->GetSceneRootRotation() - TrueSceneHeading(), 360.0f); }
+  // The yaw that the scene's root should have.
+  float ExpectedSceneHeading() const { return CameraObject->Euler().y - Walk->CurrentPose().HeadingDegrees; }
+  float HeadingError() const { return std::remainder(Scene->GetSceneRootRotation() - ExpectedSceneHeading(), 360.0f); }
 
   Ref<SceneObject> CameraObject;
   Ref<UserLocationManager> Location;

@@ -144,15 +144,15 @@ TEST_F(ScreenTest, MeasuresShareOfScreenCoveredByLargestPanel) {
   };
   ToastManager->ShowNotificationPermanent(NotificationType::Info, "No sheet");
   for (int i = 0; i < 8; ++i) addImage("Button", {56, 56});
-  EXPECT_LT(toastLayout.LargestPanelScreenRatio(), 0.02f);
+  EXPECT_LT(toastLayout.ScreenRatioOfLargestPanel(), 0.02f);
   addImage("Sheet", {320, 320});
-  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 0.5f, 0.01f);
   auto& fullScreenImage = addImage("Veil", {320, 640});
   fullScreenImage.IsHittable = false;  // the user can tap through the image, such as the frame of a photo
-  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 0.5f, 0.01f);
   fullScreenImage.IsHittable = true;
   addImage("Dialog", {200, 100});
-  EXPECT_NEAR(toastLayout.LargestPanelScreenRatio(), 1, 0.01f);
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 1, 0.01f);
 }
 
 // A panel leaves too little space for the toasts, so they must cover it, but not its close button.

@@ -529,19 +529,19 @@ TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
 // Taps, flicks, rotations, and keyboards of different heights in random order. Afterwards, the screen must still react
 // to taps.
 TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
-  auto& swipeScreen = AddSwipeScreen(*Root);
+  auto& swipeUpScreen = AddSwipeScreen(*Root);
   auto& interactionBlocker = AddImage(*Root, "blocker", TRANSPARENT);
   RectOf(interactionBlocker.Object()).FillParent();
   interactionBlocker.Object().SetActive(false);
-  swipeScreen.InteractionBlocker = &interactionBlocker.Object();
+  swipeUpScreen.InteractionBlocker = &interactionBlocker.Object();
   auto& canvasRect = RectOf(*Root);
   auto& screenMover = Root->Add<AboveKeyboardField>();
-  screenMover.ScreenRect = &RectOf(swipeScreen.Object());
+  screenMover.ScreenRect = &RectOf(swipeUpScreen.Object());
   screenMover.MainCanvasRect = &canvasRect;
   screenMover.InteractionBlocker = &interactionBlocker.Object();
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
-    auto& image = AddImage(swipeScreen.Object(), "field", FIELD_COLOUR);
+    auto& image = AddImage(swipeUpScreen.Object(), "field", FIELD_COLOUR);
     RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
     auto& field = image.Object().Add<FocusInputField>();
     field.OnSelectEvent.AddListener(
@@ -566,11 +566,11 @@ TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
         if (!PhoneScreen->IsOrientationLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
       case 4: PhoneScreen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
-      case 5: swipeScreen.ForcedStop(); break;
+      case 5: swipeUpScreen.ForcedStop(); break;
       case 6:  // hides the screen and shows it again, as a rotation does
-        swipeScreen.Object().SetActive(false);
+        swipeUpScreen.Object().SetActive(false);
         Rig.RunFrames(randomBelow(3));
-        swipeScreen.Object().SetActive(true);
+        swipeUpScreen.Object().SetActive(true);
         break;
       default: Rig.RunFrames(randomBelow(40));
     }
