@@ -65,7 +65,7 @@ class IAnchorMarkerManager {
   virtual void AddAnchorMarker(SceneObject& container, const std::string& anchorName, const Vector3& position) = 0;
   virtual void RemoveAnchorMarker(const std::string& anchorName) = 0;
   virtual void RemoveAllMarkers() = 0;
-  virtual void HideOrShowAllMarkers() = 0;  // hides all markers, or shows them again if they are hidden
+  virtual void HideOrShowAllMarkers() = 0;
 };
 
 }  // namespace plom
